@@ -3,10 +3,13 @@
 //
 //   relay_bench [MAILS [SPEED [CASE]]]
 //
-// All clocks run SPEED times faster: at 10 the service has a tenth of the time for its own work. Postfix has a clock of
-// its own, so it is asked only at 1, by root, and where it is installed.
+// All clocks run SPEED times faster: at 10 the service has a tenth of the time for its own work. Some cases take hours,
+// and are left out at less than 10. Postfix has a clock of its own, so it is asked only at 1, by root, and where it is
+// installed.
 #include <cstdio>
 #include <cstdlib>
+#include <deque>
+#include <fstream>
 #include <functional>
 #include <list>
 #include <thread>
@@ -51,8 +54,10 @@ class FastClock final : public sys::Clock {
 
 struct Limits {
   const char* name;
-  size_t connections = 1000;     // at a time
-  size_t mails = 1'000'000;      // in a minute from the first one on
+  size_t connections = 1000;  // at a time
+  size_t mails = 1'000'000;   // in a period from the first one on
+  DWORD period = kMinute;
+  bool slides = false;           // it begins anew with each mail
   const char* command = "MAIL";  // at which it objects to more
   const char* refusal = "450 4.7.1 Too much mail";
   DWORD time = 0;               // milliseconds that it takes for a mail
@@ -60,6 +65,11 @@ struct Limits {
   DWORD greylisting = 0;        // for so long it objects to each mail
   bool counts_refused = false;  // mails, too
   size_t one_of = 0;            // at each of these it objects to a single one
+  DWORD greeting_time = 0;
+  size_t recipients = 1000;  // of a mail; with the next one it hangs up
+  DWORD recipient_time = 0;
+  size_t newsletter = 0;      // in place of MAILS
+  DWORD ordinary_period = 0;  // of the colleague's mails
 };
 
 const Limits kCases[] = {
@@ -84,7 +94,27 @@ const Limits kCases[] = {
      .refusal = "451 4.7.1 Try later",
      .greylisting = 5 * kMinute},
     {.name = "5 hours of 451", .refusal = "451 4.7.1 Try later", .time = 100, .trouble = 5 * kHour},
+    {.name = "refuses every fifth login",
+     .command = "AUTH",
+     .refusal = "535 5.7.8 Wrong",
+     .time = 100,
+     .one_of = 5,
+     .newsletter = 200},
+    {.name = "100 tries an hour",
+     .mails = 100,
+     .period = kHour,
+     .slides = true,
+     .counts_refused = true,
+     .newsletter = 300,
+     .ordinary_period = kHour / 2},
+    {.name = "200 mails an hour", .mails = 200, .period = kHour, .newsletter = 1500},
 };
+const Limits kPutsOff = {.name = "puts one mail off",
+                         .command = "RCPT",
+                         .refusal = "450 4.7.1 Try later",
+                         .trouble = kHour,
+                         .greeting_time = 1500};
+const Limits kFewRecipients = {.name = "421 at the 31st recipient", .recipients = 30, .recipient_time = 1100};
 
 class Relay {
  public:
@@ -96,8 +126,12 @@ class Relay {
     ends_.Set();
     thread_->Join();
   }
-  std::string address() const { return "127.0.0.1:" + std::to_string(port_); }
+  std::string address() const {
+    const bool wants_login = std::string_view(limits_.command) == "AUTH";
+    return (wants_login ? "ann:secret@127.0.0.1:" : "127.0.0.1:") + std::to_string(port_);
+  }
   size_t refusals() const { return refusals_; }
+  size_t recipients() const { return recipients_; }  // that have got a mail
 
  private:
   void Run() {
@@ -119,13 +153,23 @@ class Relay {
       client.Write("421 4.7.0 Too many connections\r\n");
       return;
     }
+    sys::Sleep(limits_.greeting_time);
     client.Write("220 relay\r\n");
     std::string recipient;
+    size_t recipients = 0;
     while (const auto line = client.ReadLine(&ends_)) {
       const std::string command = line->substr(0, 4);
       if (command == "QUIT") return void(client.Write("221 Bye\r\n"));
-      if (command == "RCPT") recipient = *line;
+      if (command == "RCPT") {
+        recipient = *line;
+        sys::Sleep(limits_.recipient_time);
+        if (++recipients > limits_.recipients) return void(client.Write("421 4.7.0 Too many recipients\r\n"));
+      }
       bool is_refused = command == limits_.command && Objects(recipient);
+      if (command == "AUTH" && !is_refused) {
+        client.Write("334 \r\n");
+        client.ReadLine(&ends_);
+      }
       if (command == "DATA" && !is_refused) {
         client.Write("354 Go on\r\n");
         while (const auto text = client.ReadLine(&ends_)) {
@@ -135,10 +179,14 @@ class Relay {
         if (!is_too_much) sys::Sleep(limits_.time);
         if (limits_texts) --texts_;
         is_refused = is_too_much || (*limits_.command == '.' && !limits_texts && Objects(recipient));
+        if (!is_refused) recipients_ += std::exchange(recipients, 0);
       }
       refusals_ += is_refused;
       if (is_refused && !*limits_.refusal) return;
-      client.Write(is_refused ? std::string(limits_.refusal) + "\r\n" : "250 OK\r\n");
+      const char* const answer = command == "EHLO"   ? "250-relay\r\n250 AUTH PLAIN"
+                                 : command == "AUTH" ? "235 OK"
+                                                     : "250 OK";
+      client.Write((is_refused ? limits_.refusal : answer) + std::string("\r\n"));
     }
   }
 
@@ -148,17 +196,18 @@ class Relay {
     if (now - start_ < limits_.trouble) return true;
     if (limits_.one_of > 0) return ++taken_ % limits_.one_of == 0;
     if (limits_.greylisting > 0) return now - seen_.emplace(recipient, now).first->second < limits_.greylisting;
-    if (taken_ == 0 || now - minute_ >= kMinute) minute_ = now, taken_ = 0;
-    const bool is_too_much = taken_ >= limits_.mails;
-    taken_ += limits_.counts_refused || !is_too_much;
+    const auto is_over = [&](ULONGLONG begun) { return now - begun >= limits_.period; };
+    while (!period_.empty() && is_over(period_.front())) limits_.slides ? period_.pop_front() : period_.clear();
+    const bool is_too_much = period_.size() >= limits_.mails;
+    if (limits_.counts_refused || !is_too_much) period_.push_back(now);
     return is_too_much;
   }
 
   const Limits limits_;
   const ULONGLONG start_ = sys::Uptime();
-  std::atomic<size_t> open_ = 0, texts_ = 0, refusals_ = 0;
-  std::mutex lock_;  // guards the next three
-  ULONGLONG minute_ = 0;
+  std::atomic<size_t> open_ = 0, texts_ = 0, refusals_ = 0, recipients_ = 0;
+  std::mutex lock_;               // guards the next three
+  std::deque<ULONGLONG> period_;  // when it has got what counts
   size_t taken_ = 0;
   std::map<std::string, ULONGLONG> seen_;
   WORD port_ = 0;
@@ -215,8 +264,8 @@ class Office {
                                      .journal = [this](std::string_view line) { Note(line); }});
   }
 
-  void Send(const std::string& sender, const std::string& recipient) {
-    testing_support::SmtpClient(service_->address()).SendMail(sender, {recipient}, "Subject: x\r\n\r\ntext\r\n");
+  void Send(const std::string& sender, const std::vector<std::string>& recipients) {
+    testing_support::SmtpClient(service_->address()).SendMail(sender, recipients, "Subject: x\r\n\r\ntext\r\n");
   }
   void SendOrdinaryMail() {
     const std::string recipient = std::to_string(sent_.size()) + "@ordinary";
@@ -224,7 +273,7 @@ class Office {
       const std::lock_guard hold(lock_);
       sent_[recipient] = sys::Uptime();
     }
-    Send("colleague@here", recipient);
+    Send("colleague@here", {recipient});
   }
 
   size_t arrived() const { return arrived_; }
@@ -267,29 +316,31 @@ class Office {
 double BestSeconds(const Limits& limits, size_t mails) {
   const size_t places = std::min<size_t>(limits.connections, 20);
   const double by_connections = double(mails) * limits.time / double(places);
-  const double by_rate = double((mails - 1) / limits.mails) * kMinute;
+  const double by_rate = double((mails - 1) / limits.mails) * limits.period;
   return (std::max(by_connections, by_rate) + limits.trouble + limits.greylisting) / 1000;
 }
 
 template <class Server>
-void Measure(const char* name, const Server& server, size_t mails, const std::function<double(size_t mails)>& best_of) {
+void Measure(const char* name, const Server& server, size_t mails, const std::function<double(size_t mails)>& best_of,
+             DWORD ordinary_period = 0) {
   const double best = best_of(mails);
+  const double period = ordinary_period > 0 ? double(ordinary_period) / 1000 : std::max(10., best / 20);
   Office office(server.address());
   const ULONGLONG start = sys::Uptime();
   {
     std::vector<std::jthread> clients;
     for (size_t i = 0; i < 4; ++i) {
       clients.emplace_back([&, i] {
-        for (size_t mail = i; mail < mails; mail += 4) office.Send("news@here", std::to_string(mail) + "@there");
+        for (size_t mail = i; mail < mails; mail += 4) office.Send("news@here", {std::to_string(mail) + "@there"});
       });
     }
   }
   const double limit = 10 * best + 600;
   const auto seconds = [&] { return double(sys::Uptime() - start) / 1000; };
-  for (double next = 5; office.arrived() < mails && seconds() < limit; sys::Sleep(50)) {
+  for (double next = period / 2; office.arrived() < mails && seconds() < limit; sys::Sleep(50)) {
     if (seconds() < next) continue;
     office.SendOrdinaryMail();
-    next += std::max(10., best / 20);
+    next += period;
   }
   const double time = seconds();
   const std::vector<ULONGLONG> waits = office.waits();
@@ -303,6 +354,48 @@ void Measure(const char* name, const Server& server, size_t mails, const std::fu
   std::fflush(stdout);
 }
 
+// How often a server is asked that puts a single mail off.
+void CountQuestions() {
+  const Relay relay(kPutsOff);
+  Office office(relay.address());
+  office.Send("ann@here", {"eve@there"});
+  sys::Sleep(6 * kMinute);
+  std::printf("%-30s asked %zu times in 6 minutes\n", kPutsOff.name, relay.refusals());
+}
+
+void MeasureRecipients() {
+  constexpr size_t kRecipients = 100;
+  const Relay relay(kFewRecipients);
+  Office office(relay.address());
+  std::vector<std::string> recipients;
+  for (size_t i = 0; i < kRecipients; ++i) recipients.push_back(std::to_string(i) + "@there");
+  office.Send("ann@here", recipients);
+  const ULONGLONG start = sys::Uptime();
+  while (relay.recipients() < kRecipients && sys::Uptime() - start < kHour) sys::Sleep(50);
+  std::printf("%-30s %5zu of %zu recipients in %7.1f s\n", kFewRecipients.name, relay.recipients(), kRecipients,
+              double(sys::Uptime() - start) / 1000);
+}
+
+ULONGLONG WrittenBytes() {
+  std::ifstream numbers("/proc/self/io");
+  ULONGLONG bytes = 0;
+  for (std::string name; numbers >> name >> bytes && name != "write_bytes:";) continue;
+  return bytes;
+}
+
+// What the mail for a dead server costs the disk.
+void MeasureDisk() {
+  constexpr size_t kMails = 5000;
+  const testing_support::ReservedPort port;
+  Office office("127.0.0.1:" + std::to_string(port.number()));
+  for (size_t i = 0; i < kMails; ++i) office.Send("ann@here", {std::to_string(i) + "@there"});
+  sys::Sleep(10 * kMinute);
+  const ULONGLONG start = sys::Uptime(), written = WrittenBytes();
+  sys::Sleep(2 * kHour);
+  std::printf("%-30s %.1f KB/s on the disk\n", "5,000 mails for a dead server",
+              double(WrittenBytes() - written) / double(sys::Uptime() - start));
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
@@ -311,9 +404,14 @@ int main(int count, char** arguments) {
   const std::string chosen = count > 3 ? arguments[3] : "";
   FastClock clock(speed);
   for (const Limits& limits : kCases) {
-    if (std::string_view(limits.name).starts_with(chosen))
-      Measure(limits.name, Relay(limits), mails, [&](size_t all) { return BestSeconds(limits, all); });
+    if (!std::string_view(limits.name).starts_with(chosen) || (limits.period == kHour && speed < 10)) continue;
+    Measure(
+        limits.name, Relay(limits), limits.newsletter > 0 ? limits.newsletter : mails,
+        [&](size_t all) { return BestSeconds(limits, all); }, limits.ordinary_period);
   }
+  if (std::string_view(kPutsOff.name).starts_with(chosen)) CountQuestions();
+  if (std::string_view(kFewRecipients.name).starts_with(chosen)) MeasureRecipients();
+  if (std::string_view("5,000 mails for a dead server").starts_with(chosen) && speed >= 10) MeasureDisk();
   if (speed > 1 || geteuid() != 0 || !sys::FileExists(kPostfix)) return 0;
   sys::SetClock(nullptr);
   const struct {

@@ -52,7 +52,7 @@ void Connection::Answer() {
 void Connection::LineUp() {
   for (ClientTime* const time : {&for_answer_, &for_text_, &for_mail_}) time->Stop();
   work_ = ++last_work_;
-  const auto work = [connection = weak_from_this(), number = last_work_] {
+  const auto work = [connection = weak_from_this(), number = last_work_](bool) {
     DWORD wanted = number;
     const std::shared_ptr<Connection> self = connection.lock();
     return self && self->work_.compare_exchange_strong(wanted, kBegun) && (self->Work(), true);

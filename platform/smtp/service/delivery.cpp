@@ -56,7 +56,8 @@ void Delivery::Tell(std::string_view format, const T&... values) const {
   rules_.callbacks.journal(mail_->id() + ": " + text::Format(format, values...));
 }
 
-std::optional<NextStep> Delivery::Run(Stage stage) {
+std::optional<NextStep> Delivery::Run(Stage stage, bool may_begin) {
+  may_begin_ = may_begin;
   CountTime(stage);
   if (stage == Stage::kHere || stage == Stage::kLongHere) {
     const DWORD may_take_long = std::exchange(stage, Stage::kHere) == Stage::kLongHere;
@@ -112,23 +113,21 @@ std::optional<NextStep> Delivery::EndAttempt(Stage stage) {
   const auto has_failed = [](const Recipient& each) { return !each.is_done && !each.failure.empty(); };
   const bool was_transfer = stage == Stage::kMailServer || stage == Stage::kNextHop;
   if (was_transfer && std::ranges::any_of(mail_->record().recipients, has_failed)) return NextStep{Stage::kReport};
-  const size_t for_server = stage == Stage::kMailServer ? Waiting(Kind::kLocal).size()
-                            : stage == Stage::kNextHop  ? Waiting(Kind::kRemote).size()
-                                                        : 0;
-  // What waits for a server is tried earlier when that takes mail again, but not a mail that it may have already.
-  const bool may_be_earlier = ssize_t(for_server) == Unfinished() && !queued_.may_have_arrived;
+  RemoteServer* const server = stage == Stage::kMailServer ? &rules_.mail_server
+                               : stage == Stage::kNextHop  ? &rules_.next_hop
+                                                           : nullptr;
+  // It goes on there alone, unless that server may have it already.
+  const Kind kind = stage == Stage::kMailServer ? Kind::kLocal : Kind::kRemote;
+  const bool is_for_server = server && ssize(Waiting(kind)) == Unfinished() && !queued_.may_have_arrived;
+  if (is_for_server && (!may_begin_ || server->Refusal(queued_.own_sender))) return NextStep{stage};
   if (queued_.may_have_arrived) longest_pause_ = kLongestPauseOfCopies;
   // One that was tried earlier waits no longer for that.
   const DWORD pause = queued_.due <= queued_.since ? queued_.pause * 3 / 2 : queued_.pause;
-  DWORD seconds = std::clamp(pause, first_pause_, longest_pause_);
-  // A server that has come back meanwhile has already called those who waited.
-  if (may_be_earlier && absent_ && absent_->LastDecision("") >= queued_.since) seconds = kFirstPauseOfServer;
-  if (!absent_ || seconds != queued_.pause) {
-    seconds < 60 ? Tell("the next attempt is in %lu seconds", seconds)
-                 : Tell("the next attempt is in %lu minutes", seconds / 60);
-  }
+  const DWORD seconds = std::clamp(pause, first_pause_, longest_pause_);
+  seconds < 60 ? Tell("the next attempt is in %lu seconds", seconds)
+               : Tell("the next attempt is in %lu minutes", seconds / 60);
   queued_.pause = seconds;
-  return NextStep{may_be_earlier ? stage : Stage::kHere, seconds};
+  return NextStep{is_for_server ? stage : Stage::kHere, seconds};
 }
 
 // Otherwise the next attempt delivers it to all once more.
@@ -315,9 +314,11 @@ void Delivery::SendToMailServer() {
 // at another one, it gets no more at a time than it has heard before that.
 void Delivery::Transfer(RemoteServer& server, std::vector<Recipient*> recipients, const FieldChanges& changes) {
   if (recipients.empty()) return;
-  if (const std::optional<Answer> absence = server.Absence()) {
-    for (Recipient* const recipient : recipients) Settle(recipient, *absence);
-    absent_ = &server;
+  if (!may_begin_) {
+    const std::optional<std::string> refusal = server.Refusal(queued_.own_sender);
+    for (Recipient* const recipient : recipients) {
+      if (refusal) Settle(recipient, {Answer::kLater, *refusal});
+    }
     return;
   }
   OutgoingMail outgoing = {.id = mail_->id(),
@@ -332,11 +333,11 @@ void Delivery::Transfer(RemoteServer& server, std::vector<Recipient*> recipients
     const size_t count = std::min(most, recipients.size());
     outgoing.recipients.clear();
     for (size_t i = 0; i < count; ++i) outgoing.recipients.push_back(recipients[i]->Address());
-    const DWORD start = sys::TickCount();
-    const std::vector<Answer> answers = server.Transfer(outgoing);
+    conversation_.reset();
+    const auto [answers, is_slow, conversation] = server.Transfer(outgoing);
+    conversation_ = conversation;
     const auto has = [&](Answer::Kind kind) { return std::ranges::count(answers, kind, &Answer::kind) > 0; };
     const size_t end = std::ranges::find(answers, Answer::kNone, &Answer::kind) - answers.begin();
-    const bool is_slow = sys::TickCount() - start >= RemoteServer::kNotableSilence;  // and would be so each time
     bool goes_on = has(Answer::kTaken) || has(Answer::kRefused);
     if (!goes_on && end < count) {
       goes_on = !has_hung_up || end > 0;
@@ -351,7 +352,6 @@ void Delivery::Transfer(RemoteServer& server, std::vector<Recipient*> recipients
       if (&server == &rules_.mail_server) NoteExistence(*recipients[i], answers[i]);
       Settle(recipients[i], answers[i]);
       if (HasEnough(answers[i])) first_pause_ = kFirstPauseOfServer;
-      if (answers[i].kind == Answer::kAway) absent_ = &server;
       queued_.may_have_arrived |= answers[i].may_have_text;
     }
     if (has(Answer::kTaken)) queued_.pause = 0;  // so the others are soon tried again

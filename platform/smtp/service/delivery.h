@@ -53,8 +53,8 @@ class Delivery {
     com::Guard([this] { return TellOutcomes(), S_OK; });  // of an attempt that broke off
   }
 
-  // Nothing when the mail has left the queue.
-  std::optional<NextStep> Run(Stage stage);
+  // Nothing when the mail has left the queue. Where it may not begin with a server, it only hears why it waits.
+  std::optional<NextStep> Run(Stage stage, bool may_begin);
 
  private:
   enum class Kind { kLocal, kRemote, kForHandler, kList };  // of a recipient
@@ -99,8 +99,9 @@ class Delivery {
   // The recipients of each, with its reason, of which the journal has not heard.
   std::map<std::pair<std::string_view, std::string>, std::vector<std::string>> outcomes_;
   bool is_judged_ = true;
-  RemoteServer* absent_ = nullptr;     // that lets nobody begin
-  DWORD first_pause_, longest_pause_;  // before the next attempt, in seconds; each is half as long again
+  bool may_begin_ = true;
+  DWORD first_pause_, longest_pause_;         // before the next attempt, in seconds; each is half as long again
+  std::shared_ptr<const void> conversation_;  // with a server: ends once the mail is stored
 };
 
 }  // namespace smtp

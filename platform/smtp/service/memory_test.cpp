@@ -67,7 +67,7 @@ TEST_F(ServiceTest, NoWaitingWorkIsLost) {
     std::atomic<int> done = 0;
     smtp::Schedule schedule;
     schedule.Start(2, 0);
-    const auto work = [&] { return ++done > 0; };
+    const auto work = [&](bool) { return ++done > 0; };
     for (const char* party : {"ann", "bob", "eve"}) schedule.Add({party}, work, 3600);
     until_failure = i;
     com::Guard([&] { return schedule.TryEarlier(3), S_OK; });

@@ -7,91 +7,139 @@
 namespace smtp {
 namespace {
 
-constexpr DWORD kMostInRow = 4;               // that are put off for their own sake
-constexpr ULONGLONG kLongestLimit = 150'000;  // nobody counts longer how much he takes of us, as a rule
-constexpr ULONGLONG kLongestPause = 10'000;
-constexpr ULONGLONG kMostSavedUp = 1'000;  // for a schedule that looks at the clock once a second
-constexpr ULONGLONG kShortestPauseToAsk = 5'000, kLongestPauseToAsk = 20'000;
-constexpr ULONGLONG kLongestSilence = 15 * 60'000;  // of who is stopped and still has mail
+constexpr ULONGLONG kMinute = 60'000;  // milliseconds
+constexpr ULONGLONG kShortestPause = 2'000, kLongestPause = 10 * kMinute;
+constexpr ULONGLONG kShortestLoginPause = 2 * kMinute, kLongestLoginPause = 30 * kMinute;
+constexpr size_t kMostInRow = 4;             // mails that are put off for their sender's sake
+constexpr ULONGLONG kSlowest = kMinute;      // who sends less often needs no pace
+constexpr ULONGLONG kMostSavedUp = 1'000;    // for a schedule that looks at the clock once a second
+constexpr ULONGLONG kMemory = 15 * kMinute;  // of who sends no more
 
 }  // namespace
 
 bool Paces::MayBegin(const std::string& sender) {
   const std::lock_guard hold(lock_);
+  const ULONGLONG now = sys::Uptime();
+  if (all_.is_closed) return now >= all_.next;
   const auto known = paces_.find(sender);
   if (known == paces_.end()) return true;
-  const Pace& pace = known->second;
-  return sys::Uptime() >= (pace.is_stopped ? std::max(pace.next, next_ask_) : pace.next);
+  known->second.last_wish = now;
+  return now >= known->second.next && (!known->second.is_closed || now >= all_.next);
 }
 
 void Paces::NoteBeginning(const std::string& sender) {
   const std::lock_guard hold(lock_);
   const ULONGLONG now = sys::Uptime();
+  if (all_.is_closed) return NoteQuestion(&all_, now);
   const auto known = paces_.find(sender);
   if (known == paces_.end()) return;
   Pace& pace = known->second;
-  if (pace.is_stopped) {
-    next_ask_ = now + kShortestPauseToAsk;
-    pace.next = now + std::clamp((now - pace.last_stop) / 12, kShortestPauseToAsk, kLongestPauseToAsk);
-  } else {
-    pace.next = std::max(pace.next, now - std::min(now, kMostSavedUp)) + pace.pause;
+  if (pace.is_closed) return NoteQuestion(&pace, now), NoteQuestion(&all_, now);
+  if (now > pace.next + kSlowest) pace.pause = pace.last_opening = 0;  // he had nothing to send
+  pace.next = std::max(pace.next, now - std::min(now, kMostSavedUp)) + pace.pause;
+}
+
+// Who is locked out for wrong passwords may be so with his whole office.
+void Paces::NoteQuestion(Door* door, ULONGLONG now) const {
+  const ULONGLONG time = now - door->since;
+  door->next = now + (refuses_login_ ? std::clamp(time, kShortestLoginPause, kLongestLoginPause)
+                                     : std::clamp(time / 12, kShortestPause, kLongestPause));
+}
+
+std::optional<std::string> Paces::Refusal(const std::string& sender) {
+  const std::lock_guard hold(lock_);
+  if (all_.is_closed) return all_.reason;
+  const auto known = paces_.find(sender);
+  return known != paces_.end() && known->second.is_closed ? std::optional(known->second.reason) : std::nullopt;
+}
+
+void Paces::Close(const std::string& reason, bool refuses_login) {
+  const std::lock_guard hold(lock_);
+  const ULONGLONG now = sys::Uptime();
+  if (!std::exchange(all_.is_closed, true)) all_.since = now;
+  refuses_login_ = refuses_login;
+  all_.reason = reason;
+  if (!reason.empty()) NoteQuestion(&all_, now);
+}
+
+bool Paces::Open() {
+  const std::lock_guard hold(lock_);
+  refuses_login_ = false;
+  if (!std::exchange(all_.is_closed, false)) return false;
+  all_.next = sys::Uptime();
+  return true;
+}
+
+// Who had to wait for long asks less often from the start when he is stopped again.
+void Paces::NotePutOff(const std::string& sender, const std::string& mail, const std::string& reason,
+                       bool may_be_first) {
+  const std::lock_guard hold(lock_);
+  const ULONGLONG now = sys::Uptime();
+  Pace& pace = PaceOf(sender, now);
+  pace.reason = reason;
+  if (pace.is_closed || (may_be_first && !pace.takes_first_tries)) return;
+  pace.put_off.insert(mail);
+  if (pace.put_off.size() <= kMostInRow) return;
+  pace.put_off.clear();
+  pace.is_closed = true;
+  pace.last_stop = now;
+  pace.since = now - (pace.last_opening > pace.since ? (pace.last_opening - pace.since) / 4 : 0);
+  all_.since = pace.since;
+  NoteQuestion(&pace, now);
+  all_.next = std::max(all_.next, now + kShortestPause);
+}
+
+// What was there before the stop says nothing about the time after it.
+bool Paces::NoteTaken(const std::string& sender, ULONGLONG beginning, bool is_first_try) {
+  const std::lock_guard hold(lock_);
+  const ULONGLONG now = sys::Uptime();
+  Pace& pace = PaceOf(sender, now);
+  pace.last_taken = now;
+  pace.takes_first_tries |= is_first_try;
+  pace.put_off.clear();
+  ++pace.taken;
+  const bool is_opening = pace.is_closed && beginning > pace.last_stop;
+  if (is_opening) {
+    EndStop(&pace, now);
+  } else if (pace.batch > 0 && pace.taken % pace.batch == 0) {
+    pace.pause = pace.pause * 3 / 4;  // a limit that doesn't show again was none
   }
+  return is_opening;
+}
+
+// It is a limit where he had a pace before, or was soon stopped again; else the server had a problem.
+void Paces::EndStop(Pace* pace, ULONGLONG now) {
+  const bool is_limit =
+      pace->last_opening > 0 && (pace->pause > 0 || pace->last_stop - pace->last_opening < now - pace->last_stop);
+  pace->is_closed = false;
+  pace->pause = is_limit ? std::min((now - pace->last_opening) / pace->taken * 9 / 10, kSlowest) : 0;
+  pace->next = now + pace->pause;
+  pace->last_opening = now;
+  pace->batch = std::exchange(pace->taken, 0);
+  all_.next = now;
+}
+
+Paces::Pace& Paces::PaceOf(const std::string& sender, ULONGLONG now) {
+  if (!paces_.contains(sender)) ForgetOld(now);
+  Pace& pace = paces_[sender];
+  if (pace.last_wish == 0) pace.last_wish = pace.next = now;
+  return pace;
+}
+
+void Paces::ForgetOld(ULONGLONG now) {
+  std::erase_if(paces_, [&](const auto& each) { return each.second.last_wish + kMemory <= now; });
+}
+
+bool Paces::HasStopped() {
+  const std::lock_guard hold(lock_);
+  ForgetOld(sys::Uptime());
+  return std::ranges::any_of(paces_, [](const auto& each) { return each.second.is_closed; });
 }
 
 ULONGLONG Paces::LastTaken(const std::string& sender) {
   const std::lock_guard hold(lock_);
   const auto known = paces_.find(sender);
   return known == paces_.end() ? 0 : known->second.last_taken;
-}
-
-bool Paces::HasStopped() {
-  const std::lock_guard hold(lock_);
-  const ULONGLONG now = sys::Uptime();
-  return std::ranges::any_of(paces_, [&](const auto& each) {
-    return each.second.is_stopped && now < std::max(each.second.next, each.second.last_stop) + kLongestSilence;
-  });
-}
-
-void Paces::Open(Pace* pace, ULONGLONG now) {
-  const ULONGLONG time = now - pace->last_opening;
-  const bool is_limit = pace->last_opening > 0 && time < kLongestLimit && pace->taken > 1;
-  pace->is_stopped = false;
-  pace->pause = is_limit ? std::min(time / pace->taken * 9 / 10, kLongestPause) : 0;
-  pace->next = now;
-  pace->last_opening = now;
-  pace->batch = std::exchange(pace->taken, 0);
-}
-
-// What was there before the stop says nothing about the time after it. A limit that doesn't show again was none.
-void Paces::NoteTaken(const std::string& sender, ULONGLONG beginning) {
-  const std::lock_guard hold(lock_);
-  const ULONGLONG now = sys::Uptime();
-  if (!paces_.contains(sender)) {
-    std::erase_if(paces_, [&](const auto& each) {
-      return !each.second.is_stopped && each.second.last_taken + kLongestLimit <= now;
-    });
-  }
-  Pace& pace = paces_[sender];
-  pace.last_taken = now;
-  pace.put_off = 0;
-  ++pace.taken;
-  if (pace.is_stopped && beginning > pace.last_stop) {
-    for (auto& [name, each] : paces_) {
-      if (each.is_stopped) Open(&each, now);
-    }
-  } else if (pace.batch > 0 && pace.taken % pace.batch == 0) {
-    pace.pause = pace.pause * 3 / 4;
-  }
-}
-
-void Paces::NotePutOff(const std::string& sender) {
-  const std::lock_guard hold(lock_);
-  const ULONGLONG now = sys::Uptime();
-  Pace& pace = paces_[sender];
-  if (pace.is_stopped || ++pace.put_off <= kMostInRow) return;
-  pace.is_stopped = true;
-  pace.last_stop = now;
-  next_ask_ = std::max(next_ask_, now + kShortestPauseToAsk);
 }
 
 }  // namespace smtp

@@ -21,11 +21,7 @@ constexpr auto kPatienceOfMail = 600s;  // a server may think for ten minutes ab
 // In milliseconds: who has answered anybody so lately is not away, and who is gets no other try sooner. It is less than
 // the patience, so that a server which falls silent is so for all whom it has kept waiting.
 constexpr ULONGLONG kMoment = 8'000;
-// In milliseconds too: while it takes nothing, one of all that wait asks so often.
-constexpr ULONGLONG kShortestPause = 2'000, kLongestPause = 20'000;
-constexpr ULONGLONG kShortestLoginPause = 120'000, kLongestLoginPause = 30 * 60'000;
-constexpr DWORD kMostFailures = 1;  // some hang up now and then, and take the next one
-constexpr ULONGLONG kShortTrouble = 30'000;
+constexpr DWORD kMostFailures = 2;  // some hang up now and then, or refuse a login, and take the next one
 constexpr size_t kMostBroughtForward = 3;
 constexpr ULONGLONG kTimeToNextPlace = 4'000;  // where it has objected to more
 constexpr auto kLongestQueue = 15s;            // for clients whose question finds no free connection
@@ -100,25 +96,16 @@ RemoteServer::RemoteServer(std::string name, std::string url, Journal journal, c
   if (!exists()) return;
   RequireServer(name_, url_);
   curl_global_init(CURL_GLOBAL_DEFAULT);  // while no other thread uses it
-  refuses_login_ = !net::SplitUrl(url_).user.empty();
-  if (!refuses_login_) return;
+  if (net::SplitUrl(url_).user.empty()) return;
   absence_ = {Answer::kNone, "nobody has logged in yet"};
-  failures_ = kMostFailures + 1;  // one at a time tries it
+  paces_.Close("", true);  // one mail tries it
+  failures_ = kMostFailures;
 }
 
 void RemoteServer::Start(DWORD most_connections) {
-  most_places_ = most_connections;
-  places_ = refuses_login_ ? 1 : most_places_;
+  places_ = most_places_ = most_connections;
   next_place_ = sys::Uptime() + kTimeToNextPlace;
   mails_.Start(most_connections, 0, kLongWork, &paces_);
-  Look();
-}
-
-// Who is locked out for wrong passwords may be so with his whole office.
-ULONGLONG RemoteServer::Pause(ULONGLONG now) const {
-  const ULONGLONG time = trouble_.empty() ? 0 : now - trouble_start_;
-  return refuses_login_ ? std::clamp(time, kShortestLoginPause, kLongestLoginPause)
-                        : std::clamp(time / 12, kShortestPause, kLongestPause);
 }
 
 void RemoteServer::Look() {
@@ -129,16 +116,9 @@ void RemoteServer::Look() {
     next_place_ = now + kTimeToNextPlace;
   }
   mails_.Limit(places_ - waiting_questions_);
-  if (trouble_.empty()) return;
   const size_t mails = mails_.waiting();
-  if (mails == 0) {
-    if (failures_ == 0) trouble_.clear();  // for a question has been answered since
-    return;
-  }
-  TellTrouble(now, mails);
-  if (now < next_try_) return;
-  if (failures_ <= kMostFailures) next_try_ = now + Pause(now);
-  mails_.TryEarlier(1);
+  if (mails == 0 && !paces_.Refusal("")) trouble_.clear();
+  if (!trouble_.empty()) TellTrouble(now, mails);
 }
 
 void RemoteServer::TellTrouble(ULONGLONG now, size_t mails) {
@@ -151,105 +131,116 @@ void RemoteServer::TellTrouble(ULONGLONG now, size_t mails) {
   last_telling_ = now;
 }
 
-void RemoteServer::NoteTrouble(ULONGLONG now, const std::string& reason) {
-  if (trouble_.empty()) {
-    trouble_start_ = now;
-    next_try_ = now + Pause(now);
-  }
+void RemoteServer::NoteTrouble(const std::string& reason) {
+  if (trouble_.empty()) trouble_start_ = sys::Uptime();
   trouble_ = reason;
 }
 
-// When it takes a mail that it has put off before, it may take others, too: each brings some forward, so that soon all
-// go, or hardly any if it has put them off for their own sake. A new mail says so only where it took nothing.
-void RemoteServer::NoteDecision(ULONGLONG now, bool is_first_try) {
-  const bool took_nothing = !trouble_.empty() && now - last_decision_ >= kShortTrouble;
-  last_decision_ = now;
+// When it takes a mail that it has put off before, or one of a sender whom it had stopped, it may take others, too:
+// each brings some forward, so that soon all go, or hardly any if it has put them off for their own sake.
+void RemoteServer::NoteDecision(bool is_hint) {
+  const ULONGLONG now = last_decision_ = sys::Uptime();
   ++decisions_;
-  if (!is_first_try || took_nothing) mails_.TryEarlier(kMostBroughtForward);
+  if (is_hint) mails_.TryEarlier(kMostBroughtForward);
   if (trouble_.empty() || paces_.HasStopped()) return;
   if (last_telling_ > trouble_start_ && now - trouble_start_ >= kNewsPeriod)
     journal_(text::Format("The %s takes mail again", name_));
   trouble_.clear();
 }
 
-// A server that takes no more connections, or is slow with one name, is not away: a flood of questions could otherwise
-// open the door for mail to any name.
-void RemoteServer::NoteAbsence(ULONGLONG now, const std::string& reason) {
-  if (!refuses_login_ && last_answer_ && now - *last_answer_ < kMoment) return;
+void RemoteServer::NoteAbsence(const std::string& reason) {
   if (!absence_ || absence_->kind != Answer::kAway) journal_(text::Format("The %s is away: %s", name_, reason));
   absence_ = {Answer::kAway, reason};
+  next_try_ = sys::Uptime() + kMoment;
 }
 
 void RemoteServer::NoteOpening() {
   const std::lock_guard hold(lock_);
-  if (std::exchange(failures_, 0) <= kMostFailures) return;
+  failures_ = 0;
+  if (!paces_.Open()) return;
   places_ = most_places_;  // it was away, and had no limit
-  next_try_ = last_answer_.emplace(sys::Uptime());
+  last_answer_ = sys::Uptime();
   absence_.reset();
   mails_.Limit(places_ - waiting_questions_);
 }
 
 void RemoteServer::Learn(const OutgoingMail& mail, const std::vector<Answer>& answers, ULONGLONG start, DWORD others,
-                         bool was_silent) {
+                         const Dialogue& server) {
   const std::lock_guard hold(lock_);
   const ULONGLONG now = sys::Uptime();
   const Answer& first = answers.front();
+  const bool is_away = first.kind == Answer::kAway;
   // Once it knows recipients or the text, it may hang up for their sake.
   const bool is_about_mail = first.kind == Answer::kNone && !first.is_for_sender;
   const bool has_too_many = HasEnough(first) && others > 0 && !is_about_mail;
-  if (has_too_many) {
+  if (has_too_many && !server.refuses_login()) {
     places_ = std::min(places_, others);
     next_place_ = now + kTimeToNextPlace;
   }
-  if (first.kind == Answer::kAway) {
-    NoteTrouble(now, first.text);
-    // Who has just let somebody log in may have refused another one by mistake.
-    failures_ += refuses_login_ && absence_ ? kMostFailures + 1 : refuses_login_ || others == 0;
-    if (failures_ > kMostFailures) next_try_ = now + Pause(now);
-    if (!IsRefusal(first.text) || others == 0) NoteAbsence(now, first.text);
-  }
-  const bool was_answered = first.kind != Answer::kAway && !was_silent;
-  if (was_answered) {
+  if (is_away && others == 0 && ++failures_ > kMostFailures) paces_.Close(first.text, server.refuses_login());
+  // A server that takes no more connections, or is slow with one name, is not away: a flood of questions could
+  // otherwise open the door for mail to any name.
+  const bool is_locked_out = server.refuses_login() && failures_ > kMostFailures;
+  const bool is_there = !is_locked_out && last_answer_ && now - *last_answer_ < kMoment;
+  if (is_away && !is_there && (others == 0 || !IsRefusal(first.text))) NoteAbsence(first.text);
+  // How long it is silent is up to the names and texts that strangers send, so that holds up no other mail.
+  if (server.was_silent() && !is_there) NoteAbsence("it is silent");
+  if (is_away) NoteTrouble(first.text);
+  if (!is_away && !server.was_silent()) {
     last_answer_ = now;
     absence_.reset();
-  }
-  // How long it is silent is up to the names and texts that strangers send, so that holds up no other mail.
-  if (was_silent) NoteAbsence(now, "it is silent");
-  const auto is_decided = [](const Answer& each) {
-    return each.kind == Answer::kTaken || each.kind == Answer::kRefused;
-  };
-  const bool has_pace = !mail.own_sender.empty();
-  if (was_answered && mail.text && std::ranges::any_of(answers, is_decided)) {
-    if (has_pace) paces_.NoteTaken(mail.own_sender, start);
-    NoteDecision(now, mail.is_first_try);
-  } else if (was_answered && mail.text && !has_too_many) {
-    if (first.is_for_sender && has_pace && mail.is_first_try) paces_.NotePutOff(mail.own_sender);
-    if (!first.may_have_text && (paces_.HasStopped() || !IsAboutAddress(first))) NoteTrouble(now, first.text);
+    if (mail.text) LearnOfSender(mail, answers, start, has_too_many);
   }
   mails_.Limit(places_ - waiting_questions_);
 }
 
-bool RemoteServer::MayWaitFor(const OutgoingMail& mail) const {
-  const Time end = end_;
-  return end == Time::max() || (mail.text && std::chrono::steady_clock::now() < end);
+void RemoteServer::LearnOfSender(const OutgoingMail& mail, const std::vector<Answer>& answers, ULONGLONG start,
+                                 bool has_too_many) {
+  const Answer& first = answers.front();
+  const bool has_pace = !mail.own_sender.empty();
+  const auto is_decided = [](const Answer& each) {
+    return each.kind == Answer::kTaken || each.kind == Answer::kRefused;
+  };
+  if (std::ranges::any_of(answers, is_decided)) {
+    const bool is_opening = has_pace && paces_.NoteTaken(mail.own_sender, start, mail.is_first_try);
+    NoteDecision(is_opening || !mail.is_first_try);
+  } else if (!has_too_many && !first.may_have_text) {
+    const bool is_for_recipient = first.is_for_recipient && IsAboutAddress(first);  // his mailbox is full, say
+    if (has_pace && !is_for_recipient) paces_.NotePutOff(mail.own_sender, mail.id, first.text, first.is_for_recipient);
+    if (paces_.HasStopped() || !IsAboutAddress(first)) NoteTrouble(first.text);
+  }
 }
 
+bool RemoteServer::MayWait(bool is_question) const {
+  const Time end = end_;
+  return end == Time::max() || (!is_question && std::chrono::steady_clock::now() < end);
+}
+
+// It ends when nobody has it any more. By then a mail's outcome is stored, however long the server takes for its last
+// word.
+struct RemoteServer::Conversation {
+  Conversation(const RemoteServer& server, const OutgoingMail& mail, std::chrono::seconds patience)
+      : dialogue(server.url_, patience, [this, &server, id = mail.id, is_question = !mail.text](DWORD silence) {
+          if (silence >= kNotableSilence && !std::exchange(is_slow, true) && !is_question) {
+            server.journal_(text::Format("%s: waits for the %s, which has said nothing for %lu seconds", id,
+                                         server.name_, kNotableSilence / 1000));
+          }
+          return server.MayWait(is_question);
+        }) {}
+
+  bool is_slow = false;
+  std::optional<Counted> connection;  // once it is open
+  Dialogue dialogue;
+};
+
 // Without a text it is only asked.
-std::vector<Answer> RemoteServer::Converse(const OutgoingMail& mail, std::chrono::seconds patience) {
+RemoteServer::Outcome RemoteServer::Converse(const OutgoingMail& mail, std::chrono::seconds patience) {
   const ULONGLONG start = sys::Uptime();
   const DWORD decisions_before = decisions_;
-  const Counted connection(connections_);
-  bool is_told = !mail.text;
-  Dialogue server(url_, patience, [&](DWORD silence) {
-    if (silence >= kNotableSilence && !std::exchange(is_told, true)) {
-      journal_(text::Format("%s: waits for the %s, which has said nothing for %lu seconds", mail.id, name_,
-                            kNotableSilence / 1000));
-    }
-    return MayWaitFor(mail);
-  });
+  const auto conversation = std::make_shared<Conversation>(*this, mail, patience);
+  Dialogue& server = conversation->dialogue;
   Answer opening = server.Open();
-  refuses_login_ = server.refuses_login();
-  if (refuses_login_) {
+  if (server.refuses_login()) {
     opening.text +=
         text::Format(" (the password stands in the setting %s)", name_ == "next hop" ? "NextHop" : "MailServer");
   }
@@ -260,20 +251,20 @@ std::vector<Answer> RemoteServer::Converse(const OutgoingMail& mail, std::chrono
   const bool is_open = opening.kind == Answer::kTaken;
   if (is_open) {
     largest_mail_ = server.largest_mail();
+    conversation->connection.emplace(connections_);
     NoteOpening();
   }
   std::vector<Answer> answers = is_open ? Offer(&server, mail) : std::vector(mail.recipients.size(), opening);
-  if (MayWaitFor(mail)) {
+  if (MayWait(!mail.text)) {
     // What it has taken meanwhile was there beside this one.
-    const DWORD others = std::max(connections_ - 1, decisions_ - decisions_before);
-    Learn(mail, answers, start, refuses_login_ ? 0 : others, server.was_silent());
+    Learn(mail, answers, start, std::max(connections_ - is_open, decisions_ - decisions_before), server);
   } else {
     const auto is_undecided = [](const Answer& each) {
       return each.kind != Answer::kTaken && each.kind != Answer::kRefused;
     };
     std::ranges::replace_if(answers, is_undecided, Answer{Answer::kStopped, "the service ends"});
   }
-  return answers;
+  return {std::move(answers), conversation->is_slow, conversation};
 }
 
 // The server may allow no more connections than there are. Then the next one that ends is followed by a question, and
@@ -286,18 +277,18 @@ Answer RemoteServer::Ask(const std::string& sender, const std::string& recipient
   {
     const std::lock_guard hold(lock_);
     const ULONGLONG now = sys::Uptime();
-    if (absence_ && now < next_try_) return *absence_;
-    if (absence_) next_try_ = now + std::max(Pause(now), kMoment);  // nobody else waits for this one
+    if (absence_ && (now < next_try_ || !paces_.MayBegin(""))) return *absence_;
+    if (absence_) next_try_ = now + kMoment, paces_.NoteBeginning("");  // nobody else waits for this one
   }
   const Time end = std::chrono::steady_clock::now() + kLongestQueue;
   std::unique_lock turn(next_question_, std::defer_lock);
   std::optional<Counted> waiting;
   while (true) {
-    const bool has_others = connections_ > 0;
-    Answer answer =
-        Converse({.id = {}, .sender = sender, .recipients = {recipient}, .text = {}}, kPatienceOfClients).front();
+    const bool had_others = connections_ > 0;
+    Answer answer = Converse({.id = {}, .sender = sender, .recipients = {recipient}, .text = {}}, kPatienceOfClients)
+                        .answers.front();
     if (answer.kind != Answer::kAway && answer.kind != Answer::kNone) return answer;
-    const bool is_full = has_others && answer.kind == Answer::kAway && IsRefusal(answer.text);
+    const bool is_full = (had_others || connections_ > 0) && answer.kind == Answer::kAway && IsRefusal(answer.text);
     if (!is_full || std::chrono::steady_clock::now() >= end || (!turn && !turn.try_lock_until(end)))
       return absence().value_or(Answer{Answer::kNone, answer.text});
     if (!waiting) waiting.emplace(waiting_questions_);
@@ -306,16 +297,7 @@ Answer RemoteServer::Ask(const std::string& sender, const std::string& recipient
   }
 }
 
-std::optional<Answer> RemoteServer::Absence() {
-  const std::lock_guard hold(lock_);
-  if (failures_ <= kMostFailures) return {};
-  const ULONGLONG now = sys::Uptime();
-  if (now < next_try_) return Answer{Answer::kAway, absence_ ? absence_->text : trouble_};
-  next_try_ = now + Pause(now);
-  return {};
-}
-
-std::vector<Answer> RemoteServer::Transfer(const OutgoingMail& mail) {
+RemoteServer::Outcome RemoteServer::Transfer(const OutgoingMail& mail) {
   return Converse(mail, kPatienceOfMail);
 }
 

@@ -1,12 +1,13 @@
 // Another mail server: the one for other places, or the one that has the mailboxes. It is asked whether it would take a
-// mail, and it gets mail. What waits for it waits here.
+// mail, and it gets mail. What waits for it waits here, in the schedule, and the paces say when it is asked again.
 //
-// What it has against a mail says something about mails of the same sender at most (paces.h), and never keeps another
-// one from being tried. Only how many connections it bears concerns all, and whether it lets anybody begin.
+// What it has against a mail says something about mails of the same sender at most, and never keeps another one from
+// being tried. Only how many connections it bears concerns all, and whether it lets anybody begin.
 #pragma once
 
 #include <atomic>
 #include <chrono>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -54,11 +55,15 @@ class RemoteServer {
   void Start(DWORD most_connections);
   void Look();  // once a second
 
-  // Before each transfer: why there can be none. While the server lets nobody begin, one mail asks now and then, and
-  // the others hear of that. So each knows when it has tried too long.
-  std::optional<Answer> Absence();
   // One answer for each recipient; the mail goes there once, for all whom the server takes.
-  std::vector<Answer> Transfer(const OutgoingMail& mail);
+  struct Outcome {
+    std::vector<Answer> answers;
+    bool was_slow = false;                          // with one of them
+    std::shared_ptr<const void> conversation = {};  // ends with this, and that may take a second
+  };
+  Outcome Transfer(const OutgoingMail& mail);
+  // Why his mail waits: what the server has said last to one that has asked; nothing while it takes some.
+  std::optional<std::string> Refusal(const std::string& own_sender) { return paces_.Refusal(own_sender); }
 
   // The uptime: about any mail, or of the own sender if there is one.
   ULONGLONG LastDecision(const std::string& own_sender) {
@@ -72,26 +77,27 @@ class RemoteServer {
  private:
   using Time = std::chrono::steady_clock::time_point;
 
-  bool MayWaitFor(const OutgoingMail& mail) const;
-  std::vector<Answer> Converse(const OutgoingMail& mail, std::chrono::seconds patience);
+  struct Conversation;
+
+  bool MayWait(bool is_question) const;
+  Outcome Converse(const OutgoingMail& mail, std::chrono::seconds patience);
   // From a mail or a question, by the uptime at which it began, and how many others were there beside it.
   void Learn(const OutgoingMail& mail, const std::vector<Answer>& answers, ULONGLONG start, DWORD others,
-             bool was_silent);
+             const Dialogue& server);
   void NoteOpening();
   // Under the lock.
-  ULONGLONG Pause(ULONGLONG now) const;
-  void NoteTrouble(ULONGLONG now, const std::string& reason);
+  void LearnOfSender(const OutgoingMail& mail, const std::vector<Answer>& answers, ULONGLONG start, bool has_too_many);
+  void NoteTrouble(const std::string& reason);
   void TellTrouble(ULONGLONG now, size_t mails);
-  void NoteDecision(ULONGLONG now, bool is_first_try);
-  void NoteAbsence(ULONGLONG now, const std::string& reason);
+  void NoteDecision(bool is_hint);
+  void NoteAbsence(const std::string& reason);
 
   const std::string name_;
   const std::string url_;
   const Journal journal_;
   std::atomic<Time> end_ = Time::max();  // of the last transfer
   std::atomic<ULONGLONG> largest_mail_ = Dialogue::kAnySize;
-  std::atomic<bool> refuses_login_ = false;  // or has not let anybody log in yet
-  std::atomic<DWORD> connections_ = 0;
+  std::atomic<DWORD> connections_ = 0;        // on which the server has let us begin
   std::timed_mutex next_question_;            // held by the one that gets the next place
   std::atomic<DWORD> waiting_questions_ = 0;  // 1 as long as it has none
   std::atomic<ULONGLONG> last_decision_ = 0;
@@ -103,8 +109,9 @@ class RemoteServer {
   DWORD failures_ = 0;                    // to begin, in a row, without any other connection
   std::optional<ULONGLONG> last_answer_;  // to anybody
   std::optional<Answer> absence_;         // as long as it answers nobody, or nobody knows whether it does
+  ULONGLONG next_try_ = 0;                // of a question meanwhile
   std::string trouble_;                   // why it has taken no mail since it took the last one; or empty
-  ULONGLONG trouble_start_ = 0, next_try_ = 0;
+  ULONGLONG trouble_start_ = 0;
   std::string told_trouble_;
   size_t told_mails_ = 0;
   ULONGLONG last_telling_ = 0;

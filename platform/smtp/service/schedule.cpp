@@ -14,6 +14,8 @@ constexpr DWORD kTick = 1000;  // milliseconds between two looks at the clock
 constexpr DWORD kShortWait = 100;  // milliseconds
 constexpr size_t kMostShortWaits = 32;
 
+constexpr ULONGLONG kLongestLine = 60 * 60 * 1000;  // milliseconds in which nothing is heard
+
 }  // namespace
 
 DWORD Schedule::MostWaiting() {
@@ -63,12 +65,10 @@ void Schedule::Stop() {
 
 void Schedule::Add(const Claim& claim, Work work, DWORD seconds) {
   const std::lock_guard hold(lock_);
-  if (seconds > 0) {
-    later_.emplace(sys::Uptime() + seconds * 1000ull, Job{claim, std::move(work)});
-    return;
-  }
-  due_.Add(claim, {claim, std::move(work)});
-  if (HasPlaceFor(claim)) BeginDue();  // else there is nothing new to begin with
+  const Job job = {claim, std::move(work), sys::Uptime() + seconds * 1000ull};
+  if (seconds > 0) return void(later_.emplace(job.due, job));
+  due_.Add(claim, job);
+  if (HasPlaceFor(job)) BeginDue();  // else there is nothing new to begin with
 }
 
 void Schedule::TryEarlier(size_t most) {
@@ -99,11 +99,14 @@ void Schedule::LineUpNext() {
 // How long another server takes is up to whoever sends: a name can hold it up, or a mail that it scans for a minute. So
 // newcomers never have all places, and whoever has lately kept it busy only half of them. What own users send takes
 // none of theirs: a thousand mails would keep everybody else out.
-bool Schedule::HasPlaceFor(const Claim& claim) {
+bool Schedule::HasPlaceFor(const Job& job) {
   if (!long_work_time_) return true;
-  if (claim.standing == Standing::kOwn) return !paces_ || paces_->MayBegin(claim.own_sender);
-  if (long_work_.Of(claim.party) > 0) return guests_ < (most_at_work_ + 1) / 2;
-  return guests_ < most_at_work_ - (short_work_.Of(claim.party) > 0 ? 0 : most_at_work_ / 4);
+  const auto& [party, standing, own_sender] = job.claim;
+  if (paces_ && !paces_->MayBegin(own_sender))
+    return sys::Uptime() >= job.due + kLongestLine && paces_->Refusal(own_sender);
+  if (standing == Standing::kOwn) return true;
+  if (long_work_.Of(party) > 0) return guests_ < (most_at_work_ + 1) / 2;
+  return short_work_.Of(party) > 0 || newcomers_ < most_at_work_ - most_at_work_ / 4;
 }
 
 std::optional<Schedule::Job> Schedule::TakeNext() {
@@ -111,11 +114,14 @@ std::optional<Schedule::Job> Schedule::TakeNext() {
   if (is_stopping_) return {};
   if (next_) return std::exchange(next_, {});
   if (due_.size() == 0 || at_work_ >= most_at_work_ || IsPausing()) return {};
-  std::optional<Job> job = due_.TakeNext([&](const Job& next) { return HasPlaceFor(next.claim); });
+  std::optional<Job> job = due_.TakeNext([&](const Job& next) { return HasPlaceFor(next); });
   if (!job) return {};
   ++at_work_;
-  if (paces_) paces_->NoteBeginning(job->claim.own_sender);
+  job->may_begin = !paces_ || paces_->MayBegin(job->claim.own_sender);
+  if (paces_ && job->may_begin) paces_->NoteBeginning(job->claim.own_sender);
   guests_ += job->claim.standing != Standing::kOwn;
+  job->is_newcomers = job->claim.standing != Standing::kOwn && short_work_.Of(job->claim.party) <= 0;
+  newcomers_ += job->is_newcomers;
   com::Guard([&] { return long_work_.Add(job->claim.party, 1), S_OK; });  // else it goes uncounted
   return job;
 }
@@ -138,7 +144,7 @@ void Schedule::Run(Job job) {
     bool was_wanted = false;
     {
       const sys::LongWaitListener listener([&](bool waits) { NoteWait(waits, &wait); });
-      was_wanted = std::exchange(next->work, nullptr)();
+      was_wanted = std::exchange(next->work, nullptr)(next->may_begin);
     }
     const bool is_long = long_work_time_ && std::chrono::steady_clock::now() - start >= *long_work_time_;
     com::Guard([&] {
@@ -148,6 +154,7 @@ void Schedule::Run(Job job) {
     const std::lock_guard hold(lock_);
     --at_work_;
     guests_ -= next->claim.standing != Standing::kOwn;
+    newcomers_ -= next->is_newcomers;
     next.reset();
     com::Guard([&] { return next = TakeNext(), S_OK; });
   }

@@ -23,7 +23,9 @@ class Schedule {
   static constexpr DWORD kMostConnections = 20;
   static constexpr ULONGLONG kFilesOfMail = 16;  // open at a time, and sockets, with a share of all else
 
-  using Work = std::function<bool()>;  // must not throw; false when nobody has wanted it any more
+  // Must not throw; false when nobody has wanted it any more. Where the paces don't let it begin, it hears so each
+  // hour.
+  using Work = std::function<bool(bool may_begin)>;
 
   Schedule() = default;
   ~Schedule() { Stop(); }
@@ -49,11 +51,14 @@ class Schedule {
   struct Job {
     Claim claim;
     Work work;
+    ULONGLONG due = 0;  // the uptime
+    bool may_begin = true;
+    bool is_newcomers = false;  // as it began
   };
 
   // Under the lock.
   bool IsPausing();
-  bool HasPlaceFor(const Claim& claim);
+  bool HasPlaceFor(const Job& job);
   void LineUpNext();
   std::optional<Job> TakeNext();
   void BeginDue();
@@ -73,8 +78,9 @@ class Schedule {
   DWORD most_waiting_ = 0;
   std::optional<std::chrono::milliseconds> long_work_time_;
   Paces* paces_ = nullptr;
-  DWORD at_work_ = 0;  // more than the most when some have waited and go on
-  DWORD guests_ = 0;   // that have begun, for others than own users
+  DWORD at_work_ = 0;    // more than the most when some have waited and go on
+  DWORD guests_ = 0;     // that have begun, for others than own users
+  DWORD newcomers_ = 0;  // of these
   Waits waits_;
   bool is_pausing_ = false;  // for less than a tick
   std::optional<sys::TimerQueue> timers_;

@@ -42,7 +42,7 @@ struct Service::State {
   void AcceptMail(com::Ptr<Mail> mail);
   void Enqueue(QueuedMail mail);  // a new one
   void Plan(QueuedMail mail, NextStep next);
-  void Deliver(QueuedMail mail, Stage stage);
+  void Deliver(QueuedMail* mail, Stage stage, bool may_begin);
   std::vector<Schedule*> Schedules();
 
   const Callbacks callbacks;
@@ -177,26 +177,28 @@ void Service::State::Plan(QueuedMail mail, NextStep next) {
     Claim claim = {mail.party, Standing::kStranger};
     // Nobody forges senders there. What a server puts off again and again doesn't hold up the rest of his mail.
     if (mail.is_own) claim = {mail.own_sender + (mail.pause > 0 ? " again" : ""), Standing::kOwn, mail.own_sender};
-    const auto deliver = [this, mail, stage = next.stage] { return Deliver(mail, stage), true; };
+    const auto deliver = [this, mail, stage = next.stage](bool may_begin) mutable {
+      return Deliver(&mail, stage, may_begin), true;
+    };
     Schedules().at(size_t(next.stage))->Add(claim, deliver, next.seconds);
     return S_OK;
   };
   while (FAILED(com::Guard(plan))) sys::Sleep(100);
 }
 
-void Service::State::Deliver(QueuedMail mail, Stage stage) {
+void Service::State::Deliver(QueuedMail* mail, Stage stage, bool may_begin) {
   std::optional<NextStep> next;
   const HRESULT result = com::Guard([&] {
-    next = Delivery(delivery_rules, &mail).Run(stage);
+    next = Delivery(delivery_rules, mail).Run(stage, may_begin);
     return S_OK;
   });
   if (FAILED(result)) {
-    journal(text::Format("%s: waits, for there is a problem: %S", mail.id, sys::ErrorText(DWORD(result))));
+    journal(text::Format("%s: waits, for there is a problem: %S", mail->id, sys::ErrorText(DWORD(result))));
     // Its files may come back before the next start, but not by themselves.
     if (result != HRESULT_FROM_WIN32(ERROR_FILE_NOT_FOUND)) next = {Stage::kHere, kPauseAfterTrouble};
   }
-  if (!next) return parties.waiting_mails.Add(mail.party, -1);
-  Plan(std::move(mail), *next);
+  if (!next) return parties.waiting_mails.Add(mail->party, -1);
+  Plan(std::move(*mail), *next);
 }
 
 Service::Service(const ServiceSettings& settings, const EventHandlers& handlers, Callbacks callbacks) {

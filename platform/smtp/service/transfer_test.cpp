@@ -8,6 +8,7 @@
 #include "platform/smtp/service/mail.h"
 #include "platform/smtp/service/remote_server.h"
 #include "platform/smtp/service/service_test.h"
+#include "platform/testing/loopback.h"
 #include "platform/testing/server_process.h"
 
 namespace {
@@ -174,19 +175,24 @@ TEST_F(TransferTest, AMailThatTheServerMayHaveIsSeldomRepeated) {
   EXPECT_LT(TimesTold("the next attempt is in"), 20u);
 }
 
-TEST_F(TransferTest, AfterHoursOfTroubleAllMailComesWithinAMinute) {
+TEST_F(TransferTest, AfterTroubleAllMailComesWithinATwelfthOfItsTime) {
   constexpr int kMails = 100;
-  for (const char* command : {"", "MAIL", "."}) {
+  const struct {
+    const char* command;
+    DWORD hours;
+    DWORD minutes;  // until all is there, but for a look at the clock or two
+  } cases[] = {{"", 1, 5}, {"MAIL", 1, 5}, {".", 1, 5}, {"", 5, 10}, {"MAIL", 5, 10}};
+  for (const auto& c : cases) {
     const size_t taken = next_hop_.mails().size();
-    next_hop_.Set(command, *command ? "451 4.7.1 Not now" : "421 Not now");
+    next_hop_.Set(c.command, *c.command ? "451 4.7.1 Not now" : "421 Not now");
     Start();
     for (int i = 0; i < kMails; ++i) Send("ann@here", {"eve@there"});
-    for (int i = 0; i < 5 * 60; ++i) clock_.Sleep(kMinute), usleep(3000);
+    for (DWORD i = 0; i < c.hours * 360; ++i) clock_.Sleep(kMinute / 6), usleep(2000);
     EXPECT_THAT(next_hop_.mails(), SizeIs(taken));
-    next_hop_.Set(command, *command ? "250 OK" : "220 Welcome");
+    next_hop_.Set(c.command, *c.command ? "250 OK" : "220 Welcome");
     const ULONGLONG start = clock_.Milliseconds();
-    EXPECT_TRUE(Happens([&] { return next_hop_.mails().size() == taken + kMails; }, 100)) << Journal();
-    EXPECT_LE(clock_.Milliseconds() - start, kMinute);
+    EXPECT_TRUE(Happens([&] { return next_hop_.mails().size() == taken + kMails; }, 500)) << Journal();
+    EXPECT_LE(clock_.Milliseconds() - start, (c.minutes + 1) * kMinute) << c.command;
     EXPECT_TRUE(IsQueueEmpty());
     service_.reset();
   }
@@ -451,11 +457,30 @@ TEST_F(TransferTest, AnAddressThatTheServerCannotWriteComesBackAndTheOthersGetTh
   EXPECT_THAT(next_hop_.mails(), testing::Contains(IsMail({"<jörg@there>"}, HasSubstr("Status: 5.6.7"))));
 }
 
+// A killed service would send it twice.
+TEST_F(TransferTest, ATakenMailIsStoredBeforeTheConversationEnds) {
+  const testing_support::LineSocket listener{socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+  const WORD port = testing_support::ListenOnLoopback(listener.descriptor());
+  settings_.next_hop = "smtp://127.0.0.1:" + std::to_string(port);
+  Start();
+  Send("ann@here", {"eve@there"});
+  testing_support::LineSocket client{accept(listener.descriptor(), nullptr, nullptr)};
+  client.Write("220 test\r\n");
+  bool is_in_text = false;
+  for (std::optional<std::string> line; (line = client.ReadLine()) != "QUIT";) {
+    ASSERT_TRUE(line);
+    if (is_in_text && *line != ".") continue;
+    is_in_text = *line == "DATA";
+    client.Write(is_in_text ? "354 Go on\r\n" : "250 OK\r\n");
+  }
+  EXPECT_THAT(testing_support::FilesIn(QueueFolder()), SizeIs(1)) << "there is more than the lock";
+}
+
 // What a mail gets from a next hop, which is greeted as mx.example.com.
 std::string AnswerTo(const std::string& address) {
   smtp::RemoteServer hop(
       "next hop", address, [](const auto&) {}, "mx.example.com");
-  return hop.Transfer({"id", "ann@here", {"eve@there"}, com::NewMemoryStream("text\r\n")}).at(0).text;
+  return hop.Transfer({"id", "ann@here", {"eve@there"}, com::NewMemoryStream("text\r\n")}).answers.at(0).text;
 }
 
 TEST(NextHopTest, GreetsWithTheWholeNameOfTheMachineOrTheOneInItsAddress) {
@@ -545,7 +570,7 @@ TEST(NextHopTest, SaysSoWhenAnAddressHasOtherLetters) {
   server.Set("MAIL FROM:<jörg@xn--mnchen-3ya.example> SMTPUTF8", "421 I know you");
   smtp::RemoteServer hop("next hop", "smtp://" + server.address(), [](const auto&) {});
   const auto answer = [&](const std::string& sender, const std::string& recipient = "eve@there") {
-    return hop.Transfer({"id", sender, {recipient}, com::NewMemoryStream("text\r\n")}).at(0).text;
+    return hop.Transfer({"id", sender, {recipient}, com::NewMemoryStream("text\r\n")}).answers.at(0).text;
   };
   EXPECT_EQ(answer("jörg@münchen.example"), "421 I know you");
   server.Set("MAIL FROM:<> SMTPUTF8", "421 I know you too");
@@ -559,10 +584,10 @@ TEST(NextHopTest, AnyAnswerOfSuccessTakesTheMail) {
   MailServer server;
   server.Set(".", "251 Taken");
   smtp::RemoteServer hop("next hop", "smtp://" + server.address(), [](const auto&) {});
-  EXPECT_EQ(hop.Transfer({"id", "ann@here", {"eve@there"}, com::NewMemoryStream("text\r\n")}).at(0).kind,
+  EXPECT_EQ(hop.Transfer({"id", "ann@here", {"eve@there"}, com::NewMemoryStream("text\r\n")}).answers.at(0).kind,
             smtp::Answer::kTaken);
   server.Set("DATA", "250 OK");
-  EXPECT_NE(hop.Transfer({"id", "ann@here", {"eve@there"}, com::NewMemoryStream("text\r\n")}).at(0).kind,
+  EXPECT_NE(hop.Transfer({"id", "ann@here", {"eve@there"}, com::NewMemoryStream("text\r\n")}).answers.at(0).kind,
             smtp::Answer::kTaken);
 }
 

@@ -3,7 +3,14 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <chrono>
+#include <mutex>
 #include <set>
+#include <thread>
+#include <vector>
+
+#include "platform/smtp/service/schedule.h"
 
 namespace {
 
@@ -41,6 +48,33 @@ TEST_F(TurnsTest, StrangersHoldUpNobodyElse) {
   Come("own", Standing::kOwn);
   const std::string first = Next(), second = Next();
   EXPECT_TRUE(first == "own" || second == "own");
+}
+
+// As after an outage of the mail server, when hundreds of known senders' mails wait for it.
+TEST(ScheduleTest, KnownSendersHoldUpNoNewcomer) {
+  using namespace std::chrono_literals;
+  std::mutex lock;
+  std::vector<std::string> served;
+  smtp::Schedule mails;
+  const auto send = [&](const std::string& party) {
+    mails.Add({party}, [&, party](bool) {
+      std::this_thread::sleep_for(5ms);
+      const std::lock_guard hold(lock);
+      return served.push_back(party), true;
+    });
+  };
+  const auto await = [&](size_t count) {
+    for (int i = 0; i < 6'000; ++i, std::this_thread::sleep_for(10ms))
+      if (const std::lock_guard hold(lock); served.size() >= count) return;
+  };
+  mails.Start(20, 400, 10s);
+  for (int i = 0; i < 40; ++i) send("known" + std::to_string(i));
+  await(40);
+  for (int i = 0; i < 1'200; ++i) send("known" + std::to_string(i % 40));
+  send("newcomer");
+  await(1'241);
+  mails.Stop();
+  EXPECT_LT(std::ranges::find(served, "newcomer") - served.begin(), 340);
 }
 
 }  // namespace

@@ -63,18 +63,22 @@ TEST(ScheduleTest, KnownSendersHoldUpNoNewcomer) {
       return served.push_back(party), true;
     });
   };
-  const auto await = [&](size_t count) {
-    for (int i = 0; i < 6'000; ++i, std::this_thread::sleep_for(10ms))
-      if (const std::lock_guard hold(lock); served.size() >= count) return;
+  const auto count = [&] {
+    const std::lock_guard hold(lock);
+    return ssize(served);
+  };
+  const auto await = [&](ssize_t all) {
+    for (int i = 0; i < 6'000 && count() < all; ++i) std::this_thread::sleep_for(10ms);
   };
   mails.Start(20, 400, 10s);
   for (int i = 0; i < 40; ++i) send("known" + std::to_string(i));
   await(40);
   for (int i = 0; i < 1'200; ++i) send("known" + std::to_string(i % 40));
+  const ssize_t before = count();
   send("newcomer");
   await(1'241);
   mails.Stop();
-  EXPECT_LT(std::ranges::find(served, "newcomer") - served.begin(), 340);
+  EXPECT_LT(std::ranges::find(served, "newcomer") - served.begin(), before + 100);
 }
 
 }  // namespace

@@ -71,31 +71,29 @@ bool Paces::Open() {
 }
 
 // Who had to wait for long asks less often from the start when he is stopped again.
-void Paces::NotePutOff(const std::string& sender, const std::string& mail, const std::string& reason,
-                       bool may_be_first) {
+void Paces::NotePutOff(const std::string& sender, const std::string& mail, const std::string& reason) {
   const std::lock_guard hold(lock_);
   const ULONGLONG now = sys::Uptime();
   Pace& pace = PaceOf(sender, now);
   pace.reason = reason;
-  if (pace.is_closed || (may_be_first && !pace.takes_first_tries)) return;
+  if (pace.is_closed) return;
   pace.put_off.insert(mail);
   if (pace.put_off.size() <= kMostInRow) return;
   pace.put_off.clear();
   pace.is_closed = true;
   pace.last_stop = now;
-  pace.since = now - (pace.last_opening > pace.since ? (pace.last_opening - pace.since) / 4 : 0);
-  all_.since = pace.since;
-  NoteQuestion(&pace, now);
-  all_.next = std::max(all_.next, now + kShortestPause);
+  const ULONGLONG last_wait = std::max(pace.last_opening, pace.since) - pace.since;
+  pace.since = now - (last_wait > kLongestPause ? last_wait / 2 : 0);
+  all_.since = now;
+  for (Door* const door : {&all_, static_cast<Door*>(&pace)}) NoteQuestion(door, now);
 }
 
 // What was there before the stop says nothing about the time after it.
-bool Paces::NoteTaken(const std::string& sender, ULONGLONG beginning, bool is_first_try) {
+bool Paces::NoteTaken(const std::string& sender, ULONGLONG beginning) {
   const std::lock_guard hold(lock_);
   const ULONGLONG now = sys::Uptime();
   Pace& pace = PaceOf(sender, now);
   pace.last_taken = now;
-  pace.takes_first_tries |= is_first_try;
   pace.put_off.clear();
   ++pace.taken;
   const bool is_opening = pace.is_closed && beginning > pace.last_stop;
@@ -107,16 +105,36 @@ bool Paces::NoteTaken(const std::string& sender, ULONGLONG beginning, bool is_fi
   return is_opening;
 }
 
-// It is a limit where he had a pace before, or was soon stopped again; else the server had a problem.
+// It is a limit where he was soon stopped again, twice in a row; else the server had a problem. When it takes his mail
+// it may take that of others, too, so all who are stopped ask soon.
 void Paces::EndStop(Pace* pace, ULONGLONG now) {
-  const bool is_limit =
-      pace->last_opening > 0 && (pace->pause > 0 || pace->last_stop - pace->last_opening < now - pace->last_stop);
-  pace->is_closed = false;
+  const bool was_soon = pace->last_opening > 0 && pace->last_stop - pace->last_opening < now - pace->last_stop;
+  pace->stops = was_soon ? pace->stops + 1 : 0;
+  const bool is_limit = pace->last_opening > 0 && (pace->pause > 0 || pace->stops > 1);
   pace->pause = is_limit ? std::min((now - pace->last_opening) / pace->taken * 9 / 10, kSlowest) : 0;
-  pace->next = now + pace->pause;
+  pace->is_closed = false;
   pace->last_opening = now;
   pace->batch = std::exchange(pace->taken, 0);
-  all_.next = now;
+  for (auto& [name, each] : paces_) {
+    if (each.is_closed) each.next = now;
+  }
+  pace->next = now + pace->pause;
+  all_.since = all_.next = now;
+}
+
+bool Paces::MayRetry(size_t waiting) {
+  const std::lock_guard hold(lock_);
+  const ULONGLONG now = sys::Uptime();
+  if (waiting > kMostInRow && !std::exchange(retries_.is_closed, true)) retries_.since = now;
+  retries_.is_closed &= waiting > 0;
+  if (!retries_.is_closed || now < retries_.next) return false;
+  NoteQuestion(&retries_, now);
+  return true;
+}
+
+void Paces::NoteRetried() {
+  const std::lock_guard hold(lock_);
+  retries_.since = retries_.next = sys::Uptime();
 }
 
 Paces::Pace& Paces::PaceOf(const std::string& sender, ULONGLONG now) {

@@ -26,10 +26,14 @@ class Paces {
   // It lets nobody begin. Where there is no reason yet, one may try it at once.
   void Close(const std::string& reason, bool refuses_login);
   bool Open();  // it does, and that is new
-  // It has put off this mail, for his sake or because it may be the first one to somebody (greylisting).
-  void NotePutOff(const std::string& sender, const std::string& mail, const std::string& reason, bool may_be_first);
+  // It has put off this mail for his sake.
+  void NotePutOff(const std::string& sender, const std::string& mail, const std::string& reason);
   // It has nothing against him, by a mail that has begun at this uptime. True when that is new.
-  bool NoteTaken(const std::string& sender, ULONGLONG beginning, bool is_first_try);
+  bool NoteTaken(const std::string& sender, ULONGLONG beginning);
+
+  // So many wait that it has put off for their own sake: whether one of them asks before its time. Few don't.
+  bool MayRetry(size_t waiting);
+  void NoteRetried();  // it has taken one
 
   bool HasStopped();                               // anybody whose mails still ask
   ULONGLONG LastTaken(const std::string& sender);  // the uptime; 0 when that is long ago
@@ -41,12 +45,12 @@ class Paces {
     ULONGLONG since = 0, next = 0;  // the uptimes of the refusal, and of the next beginning
   };
   struct Pace : Door {
-    bool takes_first_tries = false;
     std::set<std::string> put_off = {};  // mails, in a row
     ULONGLONG pause = 0;                 // between two beginnings, in milliseconds
     ULONGLONG last_stop = 0, last_opening = 0, last_taken = 0, last_wish = 0;
     DWORD taken = 0;  // since the last opening
     DWORD batch = 0;  // as many as there were between the last two
+    DWORD stops = 0;  // in a row that came soon after an opening
   };
 
   void NoteQuestion(Door* door, ULONGLONG now) const;
@@ -56,6 +60,7 @@ class Paces {
 
   std::mutex lock_;  // guards all below
   Door all_;         // while it is open, its clock is that of all who are stopped
+  Door retries_;     // closed from the fifth mail on, until none is left
   bool refuses_login_ = false;
   std::map<std::string, Pace> paces_;
 };

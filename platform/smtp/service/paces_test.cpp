@@ -17,6 +17,7 @@ struct Limits {
   ULONGLONG period;
   bool slides = false;   // the period, so that whoever is refused and goes on asking gets nothing
   ULONGLONG outage = 0;  // that begins after ten mails
+  size_t outages = 1;    // each after ten more
   ULONGLONG best;        // for 300 mails
   size_t refusals;
 };
@@ -33,6 +34,13 @@ const Limits kCases[] = {
      .outage = 100 * kSecond,
      .best = 105 * kSecond,
      .refusals = 60},
+    {.name = "two outages",
+     .mails = 1000,
+     .period = kHour,
+     .outage = 100 * kSecond,
+     .outages = 2,
+     .best = 210 * kSecond,
+     .refusals = 120},
     {.name = "a short outage",
      .mails = 1000,
      .period = kHour,
@@ -53,7 +61,7 @@ struct Transfers {
     const ULONGLONG start = sys::Uptime();
     for (; taken < 300 && Now() - start < 2 * limits.best; clock.Sleep(10)) {
       while (!ends.empty() && ends.front() <= Now()) {
-        paces.NoteTaken("ann", ends.front() - 100, true);
+        paces.NoteTaken("ann", ends.front() - 100);
         ends.pop_front();
         ++taken;
       }
@@ -63,20 +71,20 @@ struct Transfers {
   }
   void Begin(const Limits& limits) {
     paces.NoteBeginning("ann");
-    if (taken >= 10 && outage_end == 0) outage_end = Now() + limits.outage;
+    if (outages < limits.outages && taken >= 10 * (outages + 1)) ++outages, outage_end = Now() + limits.outage;
     const auto is_over = [&](ULONGLONG begun) { return Now() - begun >= limits.period; };
     while (!period.empty() && is_over(period.front())) limits.slides ? period.pop_front() : period.clear();
     const bool is_refused = Now() < outage_end || period.size() >= limits.mails;
     if (limits.slides || !is_refused) period.push_back(Now());
     refusals += is_refused;
-    is_refused ? paces.NotePutOff("ann", std::to_string(refusals), "Enough", false) : ends.push_back(Now() + 100);
+    is_refused ? paces.NotePutOff("ann", std::to_string(refusals), "Enough") : ends.push_back(Now() + 100);
   }
   static ULONGLONG Now() { return sys::Uptime(); }
 
   testing_support::TestClock clock;
   smtp::Paces paces;
   ULONGLONG time = 0, outage_end = 0;
-  size_t taken = 0, refusals = 0;
+  size_t taken = 0, refusals = 0, outages = 0;
   std::deque<ULONGLONG> period;  // what counts
   std::deque<ULONGLONG> ends;    // of the mails that are there
 };
@@ -103,7 +111,7 @@ TEST(PacesTest, AServerThatRefusesIsAskedLessAndLessOften) {
       for (const std::string& sender : senders) {
         if (!paces.MayBegin(sender)) continue;
         paces.NoteBeginning(sender);
-        paces.NotePutOff(sender, std::to_string(++questions), "Not now", false);
+        paces.NotePutOff(sender, std::to_string(++questions), "Not now");
       }
     }
     EXPECT_LE(questions, hour == 1 ? 120u : 20u) << hour;
@@ -112,6 +120,9 @@ TEST(PacesTest, AServerThatRefusesIsAskedLessAndLessOften) {
   EXPECT_EQ(paces.Refusal("ann"), "Not now");
   EXPECT_EQ(paces.Refusal("joe"), std::nullopt);
   EXPECT_TRUE(paces.MayBegin("joe"));
+  for (int i = 0; i < 5; ++i) paces.NotePutOff("joe", std::to_string(i), "Not now");
+  clock.Sleep(2 * kSecond);
+  EXPECT_TRUE(paces.MayBegin("joe")) << "he waits for nobody who has waited for hours";
   clock.Sleep(20 * kMinute);
   EXPECT_FALSE(paces.HasStopped()) << "they send no more";
 }

@@ -21,7 +21,7 @@ constexpr auto kPatienceOfMail = 600s;  // a server may think for ten minutes ab
 // In milliseconds: who has answered anybody so lately is not away, and who is gets no other try sooner. It is less than
 // the patience, so that a server which falls silent is so for all whom it has kept waiting.
 constexpr ULONGLONG kMoment = 8'000;
-constexpr DWORD kMostFailures = 2;  // some hang up now and then, or refuse a login, and take the next one
+constexpr DWORD kMostFailures = 4;  // some hang up now and then, or refuse a login, and take the next one
 constexpr size_t kMostBroughtForward = 3;
 constexpr ULONGLONG kTimeToNextPlace = 4'000;  // where it has objected to more
 constexpr auto kLongestQueue = 15s;            // for clients whose question finds no free connection
@@ -116,6 +116,7 @@ void RemoteServer::Look() {
     next_place_ = now + kTimeToNextPlace;
   }
   mails_.Limit(places_ - waiting_questions_);
+  if (paces_.MayRetry(mails_.put_off())) mails_.TryEarlier(1);
   const size_t mails = mails_.waiting();
   if (mails == 0 && !paces_.Refusal("")) trouble_.clear();
   if (!trouble_.empty()) TellTrouble(now, mails);
@@ -177,7 +178,8 @@ void RemoteServer::Learn(const OutgoingMail& mail, const std::vector<Answer>& an
     places_ = std::min(places_, others);
     next_place_ = now + kTimeToNextPlace;
   }
-  if (is_away && others == 0 && ++failures_ > kMostFailures) paces_.Close(first.text, server.refuses_login());
+  if (is_away && (others == 0 || server.refuses_login()) && ++failures_ > kMostFailures)
+    paces_.Close(first.text, server.refuses_login());
   // A server that takes no more connections, or is slow with one name, is not away: a flood of questions could
   // otherwise open the door for mail to any name.
   const bool is_locked_out = server.refuses_login() && failures_ > kMostFailures;
@@ -194,6 +196,7 @@ void RemoteServer::Learn(const OutgoingMail& mail, const std::vector<Answer>& an
   mails_.Limit(places_ - waiting_questions_);
 }
 
+// What it says once it knows recipients or the text can be about them: a mailbox is full, or somebody is greylisted.
 void RemoteServer::LearnOfSender(const OutgoingMail& mail, const std::vector<Answer>& answers, ULONGLONG start,
                                  bool has_too_many) {
   const Answer& first = answers.front();
@@ -202,11 +205,11 @@ void RemoteServer::LearnOfSender(const OutgoingMail& mail, const std::vector<Ans
     return each.kind == Answer::kTaken || each.kind == Answer::kRefused;
   };
   if (std::ranges::any_of(answers, is_decided)) {
-    const bool is_opening = has_pace && paces_.NoteTaken(mail.own_sender, start, mail.is_first_try);
+    const bool is_opening = has_pace && paces_.NoteTaken(mail.own_sender, start);
+    if (!mail.is_first_try) paces_.NoteRetried();
     NoteDecision(is_opening || !mail.is_first_try);
   } else if (!has_too_many && !first.may_have_text) {
-    const bool is_for_recipient = first.is_for_recipient && IsAboutAddress(first);  // his mailbox is full, say
-    if (has_pace && !is_for_recipient) paces_.NotePutOff(mail.own_sender, mail.id, first.text, first.is_for_recipient);
+    if (has_pace && first.is_for_sender) paces_.NotePutOff(mail.own_sender, mail.id, first.text);
     if (paces_.HasStopped() || !IsAboutAddress(first)) NoteTrouble(first.text);
   }
 }

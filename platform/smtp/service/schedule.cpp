@@ -52,6 +52,11 @@ size_t Schedule::waiting() {
   return due_.size() + later_.size();
 }
 
+size_t Schedule::put_off() {
+  const std::lock_guard hold(lock_);
+  return later_.size();
+}
+
 void Schedule::Close() {
   const std::lock_guard hold(lock_);
   is_stopping_ = true;

@@ -46,6 +46,7 @@ class Schedule {
   void TryEarlier(size_t most);  // so many pieces that wait for a later moment are due now
 
   size_t waiting();
+  size_t put_off();  // of these: until a later moment
 
  private:
   struct Job {

@@ -203,9 +203,11 @@ TEST_F(TransferTest, AfterTroubleAllMailComesWithinATwelfthOfItsTime) {
 TEST_F(TransferTest, AMailThatIsPutOffForItsOwnSakeHoldsUpNoOtherAndIsSeldomTried) {
   next_hop_.Set("RCPT TO:<full@", "452 4.2.2 Full");
   next_hop_.Set("MAIL FROM:<odd@", "450 4.1.8 Who is that?");
+  next_hop_.Set("RCPT TO:<eve@away", "451 Could not complete recipient verify callout");
   Start();
   for (int i = 0; i < 20; ++i) {
     Send("ann@here", {"full@there"});
+    Send("ann@here", {"eve@away"});
     Send("odd@here", {"eve@there"});
     Send("ann@here", {"eve@there"});
   }
@@ -214,8 +216,9 @@ TEST_F(TransferTest, AMailThatIsPutOffForItsOwnSakeHoldsUpNoOtherAndIsSeldomTrie
     ASSERT_TRUE(Happens([&] { return next_hop_.mails().size() == 21 + minute; }, 100)) << Journal();
     clock_.Sleep(kMinute);
   }
-  EXPECT_LT(TimesTold("the next attempt is in"), 40 * 20u);
+  EXPECT_LT(TimesTold("the next attempt is in"), 60 * 20u);
   next_hop_.Set("RCPT TO:<full@", "250 OK");
+  next_hop_.Set("RCPT TO:<eve@away", "250 OK");
   next_hop_.Set("MAIL FROM:<odd@", "250 OK");
   EXPECT_TRUE(IsQueueEmpty(kMinute)) << Journal();
 }
@@ -323,6 +326,21 @@ TEST_F(TransferTest, ARefusedPasswordIsSeldomTriedAgainUntilTheMailComesBack) {
     usleep(10'000);
   }
   EXPECT_EQ(TimesTold("cannot be delivered to"), 300u);
+}
+
+TEST_F(TransferTest, APasswordThatCountsNoMoreIsSoonGivenUp) {
+  settings_.next_hop = "smtp://ann:secret@" + next_hop_.address();
+  next_hop_.Set("EHLO", "250-test\r\n250 AUTH PLAIN");
+  next_hop_.Set("AUTH PLAIN", "334 ");
+  next_hop_.Set("AGFubgBzZWNyZXQ=", "235 Welcome");  // "ann" and "secret"
+  next_hop_.Set(".", "250 OK", std::chrono::milliseconds(20));
+  Start();
+  for (int i = 0; i < 200; ++i) Send("ann@here", {"eve@there"});
+  ASSERT_TRUE(Happens([&] { return next_hop_.mails().size() >= 20; }));
+  next_hop_.Set("AUTH", "535 5.7.8 Wrong");
+  const size_t connections = next_hop_.connections();
+  ASSERT_TRUE(IsTold("Mail waits for the next hop", 100)) << Journal();
+  EXPECT_LE(next_hop_.connections(), connections + 30);  // 20 may be on their way
 }
 
 TEST_F(TransferTest, TheReportOnALargeMailIsSmall) {

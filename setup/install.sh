@@ -157,13 +157,12 @@ stop_service() {
   [ -z "$state" ] || { echo "$state" >"$state_file" && systemctl stop "$account"; }
 }
 
-# A service that was just starting would go on with the old plug-ins, so it ends first, and no second Ctrl-C leaves it
-# stopped.
+# A service that was just starting would go on with the old plug-ins, so it ends first. No second Ctrl-C leaves it
+# stopped, or its state to the next update.
 go_back() {
   trap '' INT
   [ -z "$state" ] || systemctl stop "$account" || true
   [ ! -d "$programs.old" ] || { rm -rf "$programs" && mv "$programs.old" "$programs"; }
-  trap - INT
   [ -z "$state" ] || { echo "The service goes on with its old programs." && systemctl start "$account"; } >&2
   rm -f "$state_file"
 }

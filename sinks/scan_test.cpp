@@ -383,9 +383,27 @@ TEST_F(SinksTest, AMailOnWhichTheFiltersAlwaysFailCountsAsSpam) {
     return SpamLevel(mail.get());
   };
   EXPECT_EQ(level(kText), 9u);
-  EXPECT_EQ(level(kText + std::string(1000, 'x')), 0u) << "the disk is full";
   host.largest_harmless = 200'000;
-  EXPECT_EQ(level(kText + std::string(300'000, 'x')), 9u) << "it has room for other mail";
+  EXPECT_EQ(level(kText + std::string(300'000, 'x')), 9u) << "the disk has room for other mail";
+}
+
+// Whoever fills the disk, or ends a host at the right moment, would else get his mail past the filters.
+TEST_F(SinksTest, NoMailGoesOnUnscannedWhileAnyIsScanned) {
+  constexpr DWORD kMinute = 60'000;
+  FakeScanHost host([&](const ScanCall&) { return E_FAIL; });
+  testing_support::TestClock clock;
+  MakeSinks();
+  const com::Ptr<smtp::Mail> large = Receive(kFromNetwork, kText + std::string(300'000, 'x'));
+  const auto waits = [&](int minutes) {
+    for (; minutes > 0 && !FireSubmission(large.get()); --minutes) clock.Sleep(kMinute);
+    return minutes == 0;
+  };
+  host.largest_harmless = 1000;
+  EXPECT_TRUE(waits(200)) << "the disk is full, but small mail is scanned";
+  host.result_of_harmless = E_FAIL;
+  EXPECT_TRUE(waits(55)) << "none is scanned, but not for an hour yet";
+  EXPECT_FALSE(waits(10));
+  EXPECT_EQ(SpamLevel(large.get()), 0u) << "it goes on as it stands";
 }
 
 TEST(StandingsTest, WhoeverHasSentACostlyMailSharesHisHostWithNoStranger) {

@@ -256,13 +256,13 @@ Sink::Fate Sink::FateOf(const MailEvent& event, const Scan& failed) {
   const bool is_hopeless = !IsBystander(failed.result) &&
                            (event.is_trial || (CountFailure(event.item) >= kMostFailures && now >= start_ + kHour));
   if (!is_hopeless && now < since + kHour) return Fate::kWaits;
-  // Nobody gets past them with a mail that is too large for the disk, while it has room for others.
+  if (!scan_source_.CanScan(0)) return event.is_trial || now < since + kHour ? Fate::kWaits : Fate::kGoesOn;
+  failing_since_ = 0;
+  // One that is too large for the disk is to blame only while that has room for others.
   constexpr DWORD kOrdinarySize = 2 * sys::Spool::kMemoryLimit;
   DWORD size = 0;
   event.item->GetContentSize(&size, nullptr);
-  if (!scan_source_.CanScan(std::min(size, kOrdinarySize))) return event.is_trial ? Fate::kWaits : Fate::kGoesOn;
-  failing_since_ = 0;
-  return is_hopeless ? Fate::kUnreadable : Fate::kWaits;
+  return is_hopeless && scan_source_.CanScan(std::min(size, kOrdinarySize)) ? Fate::kUnreadable : Fate::kWaits;
 }
 
 void Sink::Archive(const MailEvent& event, std::string_view prefix) const {

@@ -57,7 +57,11 @@ void Connection::LineUp() {
     const std::shared_ptr<Connection> self = connection.lock();
     return self && self->work_.compare_exchange_strong(wanted, kBegun) && (self->Work(), true);
   };
-  (session_.is_in_text() ? server_.texts : server_.questions).Add(client().OwnClaim(), work);
+  if (session_.is_in_text()) return server_.texts.Add(client().OwnClaim(), work);
+  // Where somebody guesses names, others at his address don't wait behind him, nor for what he keeps busy.
+  Claim claim = client().OwnClaim();
+  if (!session_.was_refused() && server_.rules.parties.MayBeGuessing(claim.party)) claim.party += " but for guessers";
+  server_.questions.Add(claim, work);
 }
 
 // False when the work has begun.

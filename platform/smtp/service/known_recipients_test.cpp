@@ -191,6 +191,28 @@ TEST_F(KnownRecipientsTest, WhoGuessesNamesHoldsUpOnlyHimself) {
   EXPECT_TRUE(Happens([&] { return is_answered.load(); }, 1000));
 }
 
+// Others may ask from the same address.
+TEST_F(KnownRecipientsTest, WhoHasNotErredComesBeforeThoseWhoGuessNames) {
+  mail_server_.Set("RCPT TO:<slow", MailServer::kSilence);
+  Start();
+  for (int i = 0; i < 10; ++i) EXPECT_THAT(AnswerFor("no@here"), StartsWith("550 5.1.1"));
+  SmtpClient eleventh(service_->address(), "127.0.0.2");
+  for (const char* command : {"EHLO x", "MAIL FROM:<eve@there>"}) eleventh.Ask(command);
+  eleventh.Write("RCPT TO:<no@here>\r\n");
+  ASSERT_TRUE(Happens([&] { return TimesTold("550 5.1.1") == 11; }));
+
+  std::vector<std::unique_ptr<SmtpClient>> guessers;
+  for (int i = 0; i < 30; ++i) {
+    guessers.push_back(std::make_unique<SmtpClient>(service_->address(), "127.0.0.2"));
+    for (const char* command : {"EHLO x", "MAIL FROM:<eve@there>", "RCPT TO:<ann@there>"})
+      guessers.back()->Ask(command);
+  }
+  for (const auto& guesser : guessers) guesser->Write("RCPT TO:<slow@here>\r\n");
+  ASSERT_TRUE(Happens([&] { return mail_server_.connections() >= 11 + 10; }));
+  EXPECT_THAT(AnswerFor("bob@here"), StartsWith("250"));
+  EXPECT_LT(mail_server_.connections(), 11u + 30u) << "most of them still wait";
+}
+
 // As when it scans their mail for a minute.
 TEST_F(KnownRecipientsTest, StrangersWhoseMailKeepsTheServerBusyHoldUpNoKnownSender) {
   const auto send = [&](const std::string& client, const std::string& recipient) {

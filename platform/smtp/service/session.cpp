@@ -220,6 +220,7 @@ std::string Session::RefusalOf(const std::string& recipient) const {
 // hands on what others have sent would report the refusal to a sender who is often forged, so that is left to the
 // delivery.
 std::string Session::RefuseRecipient(const std::string& recipient, const std::string& answer) {
+  was_refused_ = true;
   std::string name = recipient.substr(0, kLongestAddress);
   if (answer.starts_with('5') && hands_on_) {
     for (size_t at = 0; !IsOneAddress(name) && (at = name.find_first_of(kListSigns, at)) != name.npos;) name[at] = '?';

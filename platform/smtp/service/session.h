@@ -63,6 +63,7 @@ class Session {
   std::string Greeting() const;
   bool is_in_text() const { return state_ == kText; }
   bool is_between_mails() const { return state_ == kReady; }
+  bool was_refused() const { return was_refused_; }  // a recipient, in any of its mails
   // Takes from the front of the input and appends answers to the output.
   Next Take(std::string_view* input, std::string* output);
   // Files, events, flushes and questions to others: it may take long and is not for a thread that serves others.
@@ -106,6 +107,7 @@ class Session {
   std::string line_;                   // a command that is not complete
   std::string hello_;
   bool is_extended_ = false;
+  bool was_refused_ = false;
 
   Origin origin_;
   std::vector<std::string> refused_;  // recipients

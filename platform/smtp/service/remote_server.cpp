@@ -119,7 +119,7 @@ void RemoteServer::Look() {
   if (paces_.MayRetry(mails_.put_off())) mails_.TryEarlier(1);
   const size_t mails = mails_.waiting();
   if (mails == 0 && !paces_.Refusal("")) trouble_.clear();
-  if (!trouble_.empty()) TellTrouble(now, mails);
+  if (mails > 0 && !trouble_.empty()) TellTrouble(now, mails);
 }
 
 void RemoteServer::TellTrouble(ULONGLONG now, size_t mails) {

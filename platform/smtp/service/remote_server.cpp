@@ -196,16 +196,16 @@ void RemoteServer::Learn(const OutgoingMail& mail, const std::vector<Answer>& an
   mails_.Limit(places_ - waiting_questions_);
 }
 
-// What it says once it knows recipients or the text can be about them: a mailbox is full, or somebody is greylisted.
+// What it says once it knows recipients or the text can be about them: a mailbox is full, or somebody is greylisted. It
+// has nothing against the sender then.
 void RemoteServer::LearnOfSender(const OutgoingMail& mail, const std::vector<Answer>& answers, ULONGLONG start,
                                  bool has_too_many) {
   const Answer& first = answers.front();
   const bool has_pace = !mail.own_sender.empty();
-  const auto is_decided = [](const Answer& each) {
-    return each.kind == Answer::kTaken || each.kind == Answer::kRefused;
-  };
-  if (std::ranges::any_of(answers, is_decided)) {
-    const bool is_opening = has_pace && paces_.NoteTaken(mail.own_sender, start);
+  const bool is_decided = std::ranges::any_of(
+      answers, [](const Answer& each) { return each.kind == Answer::kTaken || each.kind == Answer::kRefused; });
+  const bool is_opening = has_pace && (is_decided || !first.is_for_sender) && paces_.NoteTaken(mail.own_sender, start);
+  if (is_decided) {
     if (!mail.is_first_try) paces_.NoteRetried();
     NoteDecision(is_opening || !mail.is_first_try);
   } else if (!has_too_many && !first.may_have_text) {

@@ -319,8 +319,7 @@ TEST_F(ServiceTest, AClockThatIsSetBackHoldsUpNoMail) {
   ASSERT_TRUE(IsTold("the next attempt is in 15 seconds"));
   clock_.SetBack(kDay);
   next_hop_.Set("MAIL", "250 OK");
-  clock_.Sleep(6 * kMinute);
-  EXPECT_TRUE(IsQueueEmpty()) << Journal();
+  EXPECT_TRUE(IsQueueEmpty(1000)) << Journal();  // which takes less than a day
 }
 
 // Nor is a mail returned that hardly anybody has tried to deliver, also when the service starts anew in between.

@@ -279,11 +279,11 @@ TEST_F(TransferTest, AThousandMailsOfOwnUsersHoldUpNoNewSender) {
   next_hop_.Set(".", "250 OK", std::chrono::milliseconds(500));
   mail_server_.Set(".", "250 OK", std::chrono::milliseconds(500));
   for (int i = 0; i < 1000; ++i) Send("ann@here", {i % 2 ? "eve@there" : "bob@here"});
+  const size_t before = TimesTold("delivered to");
   SmtpClient(service_->address(), "127.0.0.2").SendMail("joe@there", {"cy@here"}, "x\r\n");
   Send("di@here", {"joe@there"});
   for (const char* told : {"delivered to cy@here", "delivered to joe@there"}) ASSERT_TRUE(IsTold(told)) << told;
-  EXPECT_LT(TimesTold("delivered to bob@here"), 400u);
-  EXPECT_LT(TimesTold("delivered to eve@there"), 400u);
+  EXPECT_LT(TimesTold("delivered to"), before + 300);
   next_hop_.Set(".", "250 OK");
   mail_server_.Set(".", "250 OK");
   EXPECT_TRUE(IsQueueEmpty());

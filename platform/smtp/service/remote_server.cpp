@@ -111,7 +111,7 @@ void RemoteServer::Start(DWORD most_connections) {
 void RemoteServer::Look() {
   const std::lock_guard hold(lock_);
   const ULONGLONG now = sys::Uptime();
-  if (now >= next_place_ && places_ < most_places_) {
+  if (now >= next_place_ && places_ < most_places_ && !paces_.Refusal("")) {
     ++places_;
     next_place_ = now + kTimeToNextPlace;
   }
@@ -158,8 +158,9 @@ void RemoteServer::NoteAbsence(const std::string& reason) {
 void RemoteServer::NoteOpening() {
   const std::lock_guard hold(lock_);
   failures_ = 0;
+  const bool had_enough = IsRefusal(paces_.Refusal("").value_or(""));
   if (!paces_.Open()) return;
-  places_ = most_places_;  // it was away, and had no limit
+  if (!had_enough) places_ = most_places_;  // it was away, and had no limit
   last_answer_ = sys::Uptime();
   absence_.reset();
   mails_.Limit(places_ - waiting_questions_);
@@ -222,8 +223,9 @@ bool RemoteServer::MayWait(bool is_question) const {
 // It ends when nobody has it any more. By then a mail's outcome is stored, however long the server takes for its last
 // word.
 struct RemoteServer::Conversation {
-  Conversation(const RemoteServer& server, const OutgoingMail& mail, std::chrono::seconds patience)
-      : dialogue(server.url_, patience, [this, &server, id = mail.id, is_question = !mail.text](DWORD silence) {
+  Conversation(RemoteServer& server, const OutgoingMail& mail, std::chrono::seconds patience)
+      : conversation(server.conversations_),
+        dialogue(server.url_, patience, [this, &server, id = mail.id, is_question = !mail.text](DWORD silence) {
           if (silence >= kNotableSilence && !std::exchange(is_slow, true) && !is_question) {
             server.journal_(text::Format("%s: waits for the %s, which has said nothing for %lu seconds", id,
                                          server.name_, kNotableSilence / 1000));
@@ -232,6 +234,7 @@ struct RemoteServer::Conversation {
         }) {}
 
   bool is_slow = false;
+  const Counted conversation;
   std::optional<Counted> connection;  // once it is open
   Dialogue dialogue;
 };
@@ -259,8 +262,9 @@ RemoteServer::Outcome RemoteServer::Converse(const OutgoingMail& mail, std::chro
   }
   std::vector<Answer> answers = is_open ? Offer(&server, mail) : std::vector(mail.recipients.size(), opening);
   if (MayWait(!mail.text)) {
-    // What it has taken meanwhile was there beside this one.
-    Learn(mail, answers, start, std::max(connections_ - is_open, decisions_ - decisions_before), server);
+    // What it has taken meanwhile was there beside this one. Who turns it away may be about to greet others.
+    const DWORD others = !is_open && IsRefusal(opening.text) ? conversations_ - 1 : connections_ - is_open;
+    Learn(mail, answers, start, std::max(others, decisions_ - decisions_before), server);
   } else {
     const auto is_undecided = [](const Answer& each) {
       return each.kind != Answer::kTaken && each.kind != Answer::kRefused;
@@ -287,14 +291,14 @@ Answer RemoteServer::Ask(const std::string& sender, const std::string& recipient
   std::unique_lock turn(next_question_, std::defer_lock);
   std::optional<Counted> waiting;
   while (true) {
-    const bool had_others = connections_ > 0;
+    const bool had_others = conversations_ > 0;
     Answer answer = Converse({.id = {}, .sender = sender, .recipients = {recipient}, .text = {}}, kPatienceOfClients)
                         .answers.front();
     if (answer.kind != Answer::kAway && answer.kind != Answer::kNone) return answer;
-    const bool is_full = (had_others || connections_ > 0) && answer.kind == Answer::kAway && IsRefusal(answer.text);
+    const bool is_full = (had_others || conversations_ > 0) && answer.kind == Answer::kAway && IsRefusal(answer.text);
     if (!is_full || std::chrono::steady_clock::now() >= end || (!turn && !turn.try_lock_until(end)))
       return absence().value_or(Answer{Answer::kNone, answer.text});
-    if (!waiting) waiting.emplace(waiting_questions_);
+    if (!waiting) Look(), waiting.emplace(waiting_questions_);  // first a mail gets the place of the last question
     Look();
     sys::Sleep(kPauseOfQuestion);
   }

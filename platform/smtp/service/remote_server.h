@@ -97,6 +97,7 @@ class RemoteServer {
   const Journal journal_;
   std::atomic<Time> end_ = Time::max();  // of the last transfer
   std::atomic<ULONGLONG> largest_mail_ = Dialogue::kAnySize;
+  std::atomic<DWORD> conversations_ = 0;      // with those that it hasn't let begin yet
   std::atomic<DWORD> connections_ = 0;        // on which the server has let us begin
   std::timed_mutex next_question_;            // held by the one that gets the next place
   std::atomic<DWORD> waiting_questions_ = 0;  // 1 as long as it has none

@@ -251,6 +251,25 @@ TEST_F(TransferTest, SpamThatTheMailServerPutsOffHoldsUpNoOtherMail) {
   EXPECT_TRUE(Happens([&] { return mail_server_.mails().size() == 40; })) << Journal();
 }
 
+// Else it would be away for all who ask meanwhile, and mail to any name would be taken.
+TEST_F(TransferTest, AServerThatGreetsSomebodyWhileItTurnsAwayOthersIsThere) {
+  settings_.relay_networks = {"127.0.0.1"};
+  mail_server_.Set("RCPT TO:<no", "550 5.1.1 No such user");
+  mail_server_.Set("EHLO", "250 test", std::chrono::milliseconds(500));
+  Start();
+  const auto ask = [&](const char* from) {
+    EXPECT_THAT(SmtpClient(service_->address(), from).SendMail("ann@there", {"nobody@here"}, "text\r\n"),
+                StartsWith("550 5.1.1"));
+  };
+  const std::jthread first(ask, "127.0.0.2");
+  ASSERT_TRUE(Happens([&] { return mail_server_.connections() == 1; }));
+  usleep(100'000);  // it is greeted
+  mail_server_.Set("", "421 Too many connections");
+  const std::jthread second(ask, "127.0.0.3");
+  ASSERT_TRUE(Happens([&] { return mail_server_.connections() > 2; }));
+  mail_server_.Set("", "220 Welcome");
+}
+
 // The stranger's server would come back much later, if at all.
 TEST_F(TransferTest, AQuestionWaitsForAPlaceWhereMailHasAllConnections) {
   settings_.relay_networks = {"127.0.0.1"};

@@ -119,7 +119,11 @@ std::optional<NextStep> Delivery::EndAttempt(Stage stage) {
   // It goes on there alone, unless that server may have it already.
   const Kind kind = stage == Stage::kMailServer ? Kind::kLocal : Kind::kRemote;
   const bool is_for_server = server && ssize(Waiting(kind)) == Unfinished() && !queued_.may_have_arrived;
-  if (is_for_server && (!may_begin_ || server->Refusal(queued_.own_sender))) return NextStep{stage};
+  if (is_for_server && (!may_begin_ || server->Refusal(queued_.own_sender))) {
+    // Every second turn is for those that haven't asked yet.
+    if (may_begin_) queued_.pause = std::max(queued_.pause, first_pause_);
+    return NextStep{stage};
+  }
   if (queued_.may_have_arrived) longest_pause_ = kLongestPauseOfCopies;
   // One that was tried earlier waits no longer for that.
   const DWORD pause = queued_.due <= queued_.since ? queued_.pause * 3 / 2 : queued_.pause;

@@ -251,6 +251,20 @@ TEST_F(TransferTest, SpamThatTheMailServerPutsOffHoldsUpNoOtherMail) {
   EXPECT_TRUE(Happens([&] { return mail_server_.mails().size() == 40; })) << Journal();
 }
 
+// The two count as one sender.
+TEST_F(TransferTest, MailsThatAServerPutsOffForHoursDontKeepTheirSendersOthersHere) {
+  next_hop_.Set("MAIL FROM:<scan-1@", "450 4.1.7 Who is that?");
+  Start();
+  for (int i = 0; i < 20; ++i) Send("scan-1@here", {"eve@there"});
+  const auto wait = [&](DWORD hours) {
+    for (DWORD i = 0; i < hours * 360; ++i) clock_.Sleep(kMinute / 6), usleep(2000);
+  };
+  wait(2);
+  Send("scan-2@here", {"eve@there"});
+  wait(1);
+  EXPECT_THAT(next_hop_.mails(), SizeIs(1));
+}
+
 // Else it would be away for all who ask meanwhile, and mail to any name would be taken.
 TEST_F(TransferTest, AServerThatGreetsSomebodyWhileItTurnsAwayOthersIsThere) {
   settings_.relay_networks = {"127.0.0.1"};

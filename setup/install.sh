@@ -153,6 +153,7 @@ keep_libraries() {
 stop_service() {
   [ -z "$account" ] || state=$(cat "$state_file" 2>/dev/null || systemctl is-active "$account" 2>/dev/null) || true
   [[ $state =~ ^(active|activating|reloading)$ ]] || state=''
+  trap '' HUP PIPE # where the connection breaks, the update goes on
   trap go_back EXIT
   [ -z "$state" ] || { echo "$state" >"$state_file" && systemctl stop "$account"; }
 }
@@ -163,7 +164,7 @@ go_back() {
   trap '' INT
   [ -z "$state" ] || systemctl stop "$account" || true
   [ ! -d "$programs.old" ] || { rm -rf "$programs" && mv "$programs.old" "$programs"; }
-  [ -z "$state" ] || { echo "The service goes on with its old programs." && systemctl start "$account"; } >&2
+  [ -z "$state" ] || { echo "The service goes on with its old programs." || true; systemctl start "$account"; } >&2
   rm -f "$state_file"
 }
 

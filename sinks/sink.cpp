@@ -258,11 +258,14 @@ Sink::Fate Sink::FateOf(const MailEvent& event, const Scan& failed) {
   if (!is_hopeless && now < since + kHour) return Fate::kWaits;
   if (!scan_source_.CanScan(0)) return event.is_trial || now < since + kHour ? Fate::kWaits : Fate::kGoesOn;
   failing_since_ = 0;
-  // One that is too large for the disk is to blame only while that has room for others.
+  // A large mail waits until the disk has room for it. One that is only too large for the temporary folder is to blame,
+  // as long as the filters can scan others.
   constexpr DWORD kOrdinarySize = 2 * sys::Spool::kMemoryLimit;
   DWORD size = 0;
   event.item->GetContentSize(&size, nullptr);
-  return is_hopeless && scan_source_.CanScan(std::min(size, kOrdinarySize)) ? Fate::kUnreadable : Fate::kWaits;
+  const bool is_to_blame = is_hopeless && sys::HasRoomFor(size, sys::InstallationFolder()) &&
+                           scan_source_.CanScan(std::min(size, kOrdinarySize));
+  return is_to_blame ? Fate::kUnreadable : Fate::kWaits;
 }
 
 void Sink::Archive(const MailEvent& event, std::string_view prefix) const {

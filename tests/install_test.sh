@@ -154,6 +154,14 @@ for backup in backup.tar linked.tar; do
   [ "$(grep -rl 'Subject: Good' "new place/data/mailboxes" | wc -l)" = 2 ]
   [ "$(sqlite3 "$archive" "SELECT id FROM arc_in_bodies")" = 7.0 ]
 done
+
+# What a restore has cut on a full disk comes whole, also where somebody has opened his mailbox before it is repeated.
+truncate -s 20 "$(grep -rl 'Subject: Good' "new place/data/mailboxes/sue%40localhost")"
+truncate -s 0 "$(grep -rl 'Subject: Good' "new place/data/mailboxes/bob%40localhost")"
+"new place/quillon" restore <backup.tar
+[ "$(grep -rl 'Subject: Good' "new place/data/mailboxes" | wc -l)" = 2 ]
+[ -z "$(find "new place/data/mailboxes" -path '*/cur/*' -empty)" ]
+
 [ -z "$(find "new place/data" -mindepth 1 ! -perm -g=rw -o -perm /o=rwx | tee -a output)" ]
 [ ! -e old ]
 

@@ -162,6 +162,18 @@ truncate -s 0 "$(grep -rl 'Subject: Good' "new place/data/mailboxes/bob%40localh
 [ "$(grep -rl 'Subject: Good' "new place/data/mailboxes" | wc -l)" = 2 ]
 [ -z "$(find "new place/data/mailboxes" -path '*/cur/*' -empty)" ]
 
+# A backup has each mail, also when its reader flags all of a folder that tar has begun with.
+many="new place/data/mailboxes/many/cur"
+mkdir -p "$many"
+for i in {1..30}; do { echo 'Subject: Many' && head -c 20000 /dev/zero; } >"$many/$i.many"; done
+"new place/quillon" backup | {
+  sed -u '/Subject: Many/q'
+  for mail in "$many"/*; do mv "$mail" "$mail:2,S"; done
+  cat
+} >backup.tar
+[ "$(tar tf backup.tar | sed -n 's|.*/\([0-9]*\)[.]many.*|\1|p' | sort -u | wc -l)" = 30 ]
+rm -r "${many%/*}"
+
 [ -z "$(find "new place/data" -mindepth 1 ! -perm -g=rw -o -perm /o=rwx | tee -a output)" ]
 [ ! -e old ]
 

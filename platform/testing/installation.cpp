@@ -44,7 +44,8 @@ TestInstallation::TestInstallation() {
 TestInstallation::~TestInstallation() {
   sys::SetInstallationFolder(previous_);
   std::error_code error;
-  fs::remove_all(folder_, error);
+  // A service that is just ending may still write there.
+  for (int i = 0; fs::remove_all(folder_, error), error && i < 100; ++i) usleep(10'000);
   if (error) fprintf(stderr, "%s stays behind: %s\n", folder_.c_str(), error.message().c_str());
 }
 

@@ -74,7 +74,7 @@ ServiceNotices::ServiceNotices() {
   WatchRefusals();
 }
 
-// Strangers' mail for new names waits, as long as nobody says which names exist.
+// Strangers' mail for new names is put off, as long as nobody says which names exist.
 void ServiceNotices::WatchRefusals() {
   const auto look = [alive = std::weak_ptr(alive_), is_shown = std::make_shared<bool>(false)] {
     const std::optional<text::FileTime> refused = sys::LastWriteTime(smtp::RefusedMailboxesFile());

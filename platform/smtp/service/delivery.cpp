@@ -120,7 +120,7 @@ std::optional<NextStep> Delivery::EndAttempt(Stage stage) {
   const Kind kind = stage == Stage::kMailServer ? Kind::kLocal : Kind::kRemote;
   const bool is_for_server = server && ssize(Waiting(kind)) == Unfinished() && !queued_.may_have_arrived;
   if (is_for_server && (!may_begin_ || server->Refusal(queued_.own_sender))) {
-    // Every second turn is for those that haven't asked yet.
+    // With a pause it lines up apart, so that every second turn is for those that haven't asked yet.
     if (may_begin_) queued_.pause = std::max(queued_.pause, first_pause_);
     return NextStep{stage};
   }
